@@ -1,0 +1,226 @@
+// Belvista retouches the faces in a camera picture: skin, tone, blemishes, eyes, brows, lips and makeup.
+//
+//   Belvista_Image_Algorithm* beauty = nullptr;
+//   if (Create_Belvista_Image_Algorithm(0, &beauty) == 0 && beauty->Init() == 0) {
+//     beauty->Process(&picture, &picture, nullptr, nullptr, nullptr, 0);   // retouched in place
+//     beauty->Uninit();
+//   }
+//   beauty->Release();
+//
+// The image object works on the caller's thread and is done when Process returns. The video object keeps a short
+// pipeline: Process returns the frame that was handed in some calls earlier. Use one object from one thread at a time.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+// Pixel formats. Chroma planes of 4:2:0 are half as wide and half as high as the picture.
+enum BelvistaPixelFormat : uint32_t {
+  BELVISTA_RGB565 = 0x101,       // 16 bits a pixel, red in the upper five
+  BELVISTA_BGR565 = 0x105,       // 16 bits a pixel, blue in the upper five
+  BELVISTA_BGR888 = 0x201,       // bytes B, G, R
+  BELVISTA_RGB888 = 0x204,       // bytes R, G, B
+  BELVISTA_BGRA8888 = 0x302,     // bytes B, G, R, A
+  BELVISTA_ARGB8888 = 0x304,     // bytes A, R, G, B
+  BELVISTA_RGBA8888 = 0x305,     // bytes R, G, B, A
+  BELVISTA_YUYV = 0x501,         // packed 4:2:2, bytes Y, U, Y, V
+  BELVISTA_I420 = 0x601,         // planes Y, U, V, 4:2:0
+  BELVISTA_I440 = 0x602,         // planes Y, U, V, chroma half as high
+  BELVISTA_I422 = 0x603,         // planes Y, U, V, chroma half as wide
+  BELVISTA_I444 = 0x604,         // planes Y, U, V, full chroma
+  BELVISTA_YV12 = 0x605,         // planes Y, V, U, 4:2:0
+  BELVISTA_GREY = 0x701,         // one plane; accepted, but not retouched
+  BELVISTA_NV12 = 0x801,         // plane Y, then pairs U, V, 4:2:0
+  BELVISTA_NV21 = 0x802,         // plane Y, then pairs V, U, 4:2:0; the fastest way in
+  BELVISTA_QUARTER_CHROMA = 0x805,  // plane Y, then pairs of chroma for blocks of 4 x 4 pixels
+};
+
+// A picture. The caller owns the record and the pixels.
+typedef struct ImageDesc {
+  uint32_t format;    // BelvistaPixelFormat
+  int32_t width;      // pixels, at least 1
+  int32_t height;     // rows, at least 1
+  uint32_t reserved;
+  uint8_t* plane[4];  // planes that the format does not have are null
+  int32_t pitch[4];   // bytes from one row of a plane to the next
+} ImageDesc;
+
+typedef struct FaceRect {
+  int32_t left, top, right, bottom;  // pixels
+} FaceRect;
+
+// Up to ten faces.
+typedef struct FaceList {
+  FaceRect rect[10];
+  uint32_t count;    // 0 to 10
+  int32_t roll[10];  // degrees, 0 to 359; 90 when the chin points to the picture's right
+} FaceList;
+
+// What Process found out about the faces it returns, in the same order.
+typedef struct FaceAttrList {
+  uint32_t age[10];     // years; 0 when not estimated
+  uint32_t gender[10];  // 0 male, 1 female; 0xFFFFFFFF when not estimated
+  uint32_t reserved1[10];
+  uint32_t reserved2[10];
+  uint32_t count;
+} FaceAttrList;
+
+// Levels of one feature, a face each.
+typedef struct FeatureLevels {
+  uint32_t level[10];  // 0 to 100
+  uint32_t count;      // entries in use
+} FeatureLevels;
+
+// Colours of one feature: red in bits 0 to 7, green in 8 to 15, blue in 16 to 23.
+typedef struct FeatureColors {
+  uint32_t colour[4];
+  int32_t count;  // 1 to 4 for blush and eye shadow, else 1
+} FeatureColors;
+
+// Version of an object. The texts live as long as the object.
+typedef struct VersionInfo {
+  int64_t codebase, major, minor, build;
+  const char* version_text;
+  const char* build_date;
+  const char* notice_text;
+} VersionInfo;
+
+// Preset levels, as integers. Image object: the presets' first cells, a cell a face. Video object: 39 rows of three
+// columns for children, men and others; the last column counts.
+typedef struct DefaultLevelTable {
+  int32_t cell[117];
+} DefaultLevelTable;
+
+// Features by number. Levels run from 0 (off) to 100. IsFeatureSupported tells which ones an object takes.
+enum FeatureId : int32_t {
+  FEATURE_SKIN_SMOOTHING = 201,
+  FEATURE_SKIN_TONE_ROSINESS = 203,
+  FEATURE_EYE_ENLARGEMENT = 204,
+  FEATURE_FACE_SLENDER = 205,
+  FEATURE_FOUNDATION = 207,
+  FEATURE_EYE_COLOUR = 208,
+  FEATURE_BLUSH = 210,
+  FEATURE_EYE_SHADOW = 211,
+  FEATURE_EYELINER = 212,
+  FEATURE_EYE_BRIGHTENING_2 = 213,
+  FEATURE_BLEMISH_REMOVAL = 214,  // on from level 1
+  FEATURE_UNDER_EYE = 215,
+  FEATURE_TEETH_WHITENING = 216,
+  FEATURE_SHINE_REMOVAL = 217,
+  FEATURE_SKIN_GLOSS = 218,
+  FEATURE_SMILE = 219,
+  FEATURE_EYELASH = 220,
+  FEATURE_CATCH_LIGHT = 221,
+  FEATURE_LIPSTICK = 222,
+  FEATURE_CHEEK_LIFT = 223,
+  FEATURE_LIPSTICK_VALUE = 225,
+  FEATURE_CONTACT_LENS = 227,
+  FEATURE_LIP_BEAUTY = 228,
+  FEATURE_AUTO_SKIN_TONE = 231,
+  FEATURE_AUTO_SKIN_TONE_B = 232,
+  FEATURE_AUTO_SKIN_TONE_A = 233,
+  FEATURE_AUTO_SKIN_TONE_C = 234,
+  FEATURE_SKIN_TONE_BRIGHTNESS = 251,
+  FEATURE_SKIN_TONE_SHADOW = 253,
+  FEATURE_SKIN_TONE_SPLIT = 254,
+  FEATURE_SKIN_TONE_FAIRNESS = 255,
+  FEATURE_NOSE_AUGMENT = 262,
+  FEATURE_APPLE_ZONE = 265,
+  FEATURE_EYE_CORNER = 269,
+  FEATURE_NOSE_LENGTH = 270,
+  FEATURE_FOREHEAD = 271,
+  FEATURE_EYE_SHADOW_EXTRA = 279,
+  FEATURE_EYE_BRIGHTENING_3 = 280,
+  FEATURE_EYEBROW_DYE = 281,
+  FEATURE_PUPIL_LINE = 282,
+  FEATURE_EYE_BRIGHTENING = 283,
+  FEATURE_EYE_LIGHTING = 284,
+  FEATURE_EYE_LIGHTING_MODE = 285,  // 0 or 1
+  FEATURE_FACE_SHRINK = 286,
+  FEATURE_CHEEK_SLENDER = 287,
+  FEATURE_NOSE_SLENDER = 288,
+  FEATURE_CHIN_LENGTH = 289,
+  FEATURE_LIP_PLUMP = 290,
+  FEATURE_MOUTH_LENGTH = 291,
+  FEATURE_EYE_SPAN = 292,
+  FEATURE_EYE_ROTATE = 293,
+  FEATURE_CHIN_SLENDER = 294,
+  FEATURE_CHIN_ADJUSTMENT = 295,
+  FEATURE_LYING_SILKWORM = 296,
+  FEATURE_NOSE_AUGMENT_2 = 297,
+  FEATURE_LIP_PLUMP_DIFFER = 298,
+  FEATURE_AUTO_RESHAPE = 299,
+  FEATURE_EYEBROW = 300,
+  FEATURE_EYEBROW_2 = 301,
+  FEATURE_CHEEK_BONE = 308,
+  FEATURE_SKIN_GLOSS_3 = 310,
+  FEATURE_LIP_BEAUTY_2 = 311,
+  FEATURE_DOUBLE_EYELID = 312,
+  FEATURE_SKIN_GLOSS_4 = 313,
+  FEATURE_WHOLE_PORTRAIT_LEVEL = 314,
+  FEATURE_WHOLE_PORTRAIT = 315,  // on from level 1; needs a model buffer
+};
+
+#ifdef __cplusplus
+
+// What both objects offer. The order of these functions is the library's binary interface.
+class Belvista_Algorithm {
+ public:
+  virtual ~Belvista_Algorithm() = default;  // not for callers: Release deletes the object
+
+  virtual uint32_t AddRef() = 0;   // returns the new count of references
+  virtual uint32_t Release() = 0;  // at 0 the object deletes itself
+
+  virtual int32_t Init() = 0;    // 0: ready
+  virtual int32_t Uninit() = 0;  // gives back all that Init and Process made
+  virtual const VersionInfo* GetVersion() = 0;
+
+  // Hands over the model buffer (kind 0, for the whole-portrait retouch); the object keeps a copy. The video object
+  // ignores `kind`. Resets all levels. The image object answers 2 when done and 5 when it never got a buffer.
+  virtual int32_t SetModel(const uint8_t* buffer, int32_t size, int32_t kind) = 0;
+
+  virtual void SetFeatureLevel(int32_t feature_id, int32_t level) = 0;  // for all faces
+  virtual int32_t GetFeatureLevel(int32_t feature_id) = 0;              // of the first face
+  virtual void SetFaceFeatureLevels(int32_t feature_id, FeatureLevels* levels) = 0;
+  virtual int32_t GetFaceFeatureLevels(int32_t feature_id, FeatureLevels* levels) = 0;
+  virtual void SetFeatureColor(int32_t feature_id, uint32_t colour) = 0;
+  virtual uint32_t GetFeatureColor(int32_t feature_id) = 0;
+
+  // Retouches `source` into `destination`, a picture of the same format and size, which may be the same one.
+  // `faces_in`, `faces_out` and `attributes` may be null. `orientation`: degrees by which the picture is turned, 0, 90,
+  // 180 or 270. Returns 0 done (also when no face was found), 2 bad argument, 3 this picture cannot be processed,
+  // 5 not initialised, -102 destination of another size, -201 out of memory, or another negative code. After a failure
+  // the destination holds the source where the format can be copied.
+  virtual int32_t Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in, FaceList* faces_out,
+                          FaceAttrList* attributes, uint32_t orientation) = 0;
+
+  virtual void SetDefaultLevelTable(const DefaultLevelTable* table) = 0;
+  virtual void SetFeatureColors(int32_t feature_id, const FeatureColors* colours) = 0;
+  virtual int32_t GetFeatureColors(int32_t feature_id, FeatureColors* colours) = 0;
+  virtual void SetFeatureData(int32_t feature_id, uint64_t value) = 0;  // address of a makeup template
+  virtual void SetMode(int32_t mode) = 0;                               // of skin smoothing, 1 to 3; else the default
+  virtual int32_t SetReserved(int64_t value) = 0;
+  virtual bool IsFeatureSupported(int32_t feature_id) = 0;
+};
+
+// Still pictures.
+class Belvista_Image_Algorithm : public Belvista_Algorithm {};
+
+// Preview and recording frames.
+class Belvista_Video_Algorithm : public Belvista_Algorithm {
+ public:
+  virtual int32_t ResetPipeline() = 0;  // the frames now on their way leave unretouched
+};
+
+#define BELVISTA_EXPORT extern "C" __attribute__((visibility("default")))
+
+// Create an object with one reference. `type` must be 0. 0: done; 2: bad argument.
+BELVISTA_EXPORT int32_t Create_Belvista_Image_Algorithm(int32_t type, Belvista_Image_Algorithm** out);
+BELVISTA_EXPORT int32_t Create_Belvista_Video_Algorithm(int32_t type, Belvista_Video_Algorithm** out);
+
+static_assert(sizeof(ImageDesc) == 64 && offsetof(ImageDesc, plane) == 16 && offsetof(ImageDesc, pitch) == 48, "");
+static_assert(sizeof(FaceList) == 204 && offsetof(FaceList, count) == 160 && sizeof(FaceAttrList) == 164, "");
+static_assert(sizeof(FeatureLevels) == 44 && sizeof(FeatureColors) == 20 && sizeof(VersionInfo) == 56, "");
+static_assert(sizeof(DefaultLevelTable) == 468, "");
+
+#endif

@@ -1,0 +1,55 @@
+#include "platform/cpulist.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <thread>
+
+namespace platform {
+namespace {
+
+std::string& Folder() {
+#if defined(__ANDROID__)
+  static std::string folder = "/sys/devices/system/cpu";
+#else
+  static std::string folder;
+#endif
+  return folder;
+}
+
+std::string SwitchPath(int cpu) { return Folder() + "/cpu" + std::to_string(cpu) + "/online"; }
+
+}  // namespace
+
+const std::string& CpuFolder() { return Folder(); }
+void SetCpuFolder(std::string folder) { Folder() = std::move(folder); }
+
+int PossibleCpus() {
+  const int running = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
+  if (Folder().empty()) return running;
+  std::ifstream file(Folder() + "/possible");
+  std::string range;
+  int first = 0, last = 0;
+  if (!(file >> range)) return running;
+  const int read = std::sscanf(range.c_str(), "%d-%d", &first, &last);
+  if (read < 1 || (read == 2 && last < first) || last > 4095) return running;
+  return read == 2 ? last + 1 : first + 1;
+}
+
+std::string ReadCpuSwitch(int cpu) {
+  std::string text;
+  if (!Folder().empty()) {
+    std::ifstream file(SwitchPath(cpu));
+    std::getline(file, text);
+  }
+  return text;
+}
+
+bool WriteCpuSwitch(int cpu, const std::string& text) {
+  if (Folder().empty()) return false;
+  std::ofstream file(SwitchPath(cpu), std::ios::in | std::ios::out);  // never creates a file
+  file << text;
+  return static_cast<bool>(file.flush());
+}
+
+}  // namespace platform

@@ -1,0 +1,152 @@
+#include "platform/memory.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <new>
+
+namespace {
+
+constexpr int64_t kAlignment = 64;
+constexpr uint64_t kUsed = 0x62656c7669737461, kFree = 0x6672656520626c6b;
+#ifndef NDEBUG
+constexpr int64_t kGuardBytes = 64;
+#else
+constexpr int64_t kGuardBytes = 0;
+#endif
+constexpr uint8_t kGuard = 0xC5;
+
+// Stands right before every block of a manager; all blocks, used and free, form a list in order of address.
+struct alignas(kAlignment) Header {
+  uint64_t state;
+  int64_t bytes;  // of the room behind the header, a multiple of the alignment
+  int64_t wanted;
+  Header* previous;
+  Header* next;
+};
+
+int64_t RoundUp(int64_t bytes) { return (bytes + kAlignment - 1) / kAlignment * kAlignment; }
+uint8_t* Room(Header* header) { return reinterpret_cast<uint8_t*>(header + 1); }
+
+[[maybe_unused]] void Check(bool holds, const char* what) {
+  if (holds) return;
+  std::fprintf(stderr, "memory manager: %s\n", what);
+  std::abort();
+}
+
+std::atomic<int64_t> calls_until_failure{0}, live_heap_blocks{0};
+
+bool MustFail() {
+  if (calls_until_failure.load(std::memory_order_relaxed) <= 0) return false;
+  return calls_until_failure.fetch_sub(1) == 1;
+}
+
+}  // namespace
+
+struct TMemManager {
+  std::mutex mutex;
+  Header* first = nullptr;
+
+  void* Allocate(int64_t wanted) {
+    const int64_t bytes = RoundUp((wanted > 0 ? wanted : 1) + kGuardBytes);
+    std::lock_guard lock(mutex);
+    for (Header* block = first; block != nullptr; block = block->next) {
+      if (block->state != kFree || block->bytes < bytes) continue;
+      const int64_t rest = block->bytes - bytes;
+      if (rest >= static_cast<int64_t>(sizeof(Header)) + kAlignment) {
+        auto* tail = new (Room(block) + bytes)
+            Header{kFree, rest - static_cast<int64_t>(sizeof(Header)), 0, block, block->next};
+        if (tail->next != nullptr) tail->next->previous = tail;
+        block->next = tail;
+        block->bytes = bytes;
+      }
+      block->state = kUsed;
+      block->wanted = wanted;
+      if (kGuardBytes > 0) std::memset(Room(block) + wanted, kGuard, block->bytes - wanted);
+      return Room(block);
+    }
+    return nullptr;
+  }
+
+  void Free(void* memory) {
+    auto* block = static_cast<Header*>(memory) - 1;
+    std::lock_guard lock(mutex);
+#ifndef NDEBUG
+    Header* known = first;
+    while (known != nullptr && known != block) known = known->next;
+    Check(known != nullptr, "freed a block of another manager");
+    Check(block->state == kUsed, "freed a block twice");
+    for (int64_t i = block->wanted; i < block->bytes; ++i) Check(Room(block)[i] == kGuard, "written past a block's end");
+#endif
+    block->state = kFree;
+    if (block->next != nullptr && block->next->state == kFree) Swallow(block);
+    if (block->previous != nullptr && block->previous->state == kFree) Swallow(block->previous);
+  }
+
+ private:
+  // Joins a free block with the free one behind it.
+  static void Swallow(Header* block) {
+    Header* gone = block->next;
+    block->bytes += static_cast<int64_t>(sizeof(Header)) + gone->bytes;
+    block->next = gone->next;
+    if (block->next != nullptr) block->next->previous = block;
+  }
+};
+
+void* TMemAlloc(TMemHandle manager, int64_t bytes) {
+  if (bytes < 0 || bytes > INT64_MAX / 2 || MustFail()) return nullptr;
+  if (manager != nullptr) return manager->Allocate(bytes);
+  void* block = std::aligned_alloc(kAlignment, RoundUp(bytes > 0 ? bytes : 1));
+  if (block != nullptr) live_heap_blocks.fetch_add(1, std::memory_order_relaxed);
+  return block;
+}
+
+void TMemFree(TMemHandle manager, void* block) {
+  if (block == nullptr) return;
+  if (manager != nullptr) return manager->Free(block);
+  live_heap_blocks.fetch_sub(1, std::memory_order_relaxed);
+  std::free(block);
+}
+
+void TMemCpy(void* to, const void* from, int64_t bytes) {
+  if (bytes > 0) std::memcpy(to, from, static_cast<size_t>(bytes));
+}
+
+void TMemSet(void* to, int value, int64_t bytes) {
+  if (bytes > 0) std::memset(to, value, static_cast<size_t>(bytes));
+}
+
+int TMemCmp(const void* left, const void* right, int64_t bytes) {
+  return bytes > 0 ? std::memcmp(left, right, static_cast<size_t>(bytes)) : 0;
+}
+
+TMemHandle TMemMgrCreate(void* block, int64_t bytes) {
+  if (block == nullptr || bytes <= 0) return nullptr;
+  const auto start = reinterpret_cast<uintptr_t>(block);
+  const auto aligned = (start + kAlignment - 1) / kAlignment * kAlignment;
+  const int64_t book_keeping =
+      static_cast<int64_t>(aligned - start) + RoundUp(sizeof(TMemManager)) + static_cast<int64_t>(sizeof(Header));
+  const int64_t room = (bytes - book_keeping) / kAlignment * kAlignment;
+  if (bytes < book_keeping || room < kAlignment) return nullptr;
+  auto* manager = new (reinterpret_cast<void*>(aligned)) TMemManager;
+  manager->first = new (reinterpret_cast<void*>(aligned + static_cast<uintptr_t>(RoundUp(sizeof(TMemManager)))))
+      Header{kFree, room, 0, nullptr, nullptr};
+  return manager;
+}
+
+void TMemMgrDestroy(TMemHandle manager) {
+  if (manager != nullptr) manager->~TMemManager();
+}
+
+namespace platform {
+
+int64_t FailAllocation(int64_t n) {
+  const int64_t left = calls_until_failure.exchange(n);
+  return left > 0 ? left : 0;
+}
+
+int64_t LiveHeapBlocks() { return live_heap_blocks.load(); }
+
+}  // namespace platform

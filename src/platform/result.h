@@ -1,0 +1,28 @@
+// Result codes: signed integers, 0 for success. Codes that only one module uses stand in that module's header.
+#pragma once
+
+#include <cstdint>
+
+using Result = int64_t;
+
+// The public objects.
+inline constexpr int kOk = 0;
+inline constexpr int kPublicInvalidArgument = 2;
+inline constexpr int kPublicCannotProcess = 3;      // this picture cannot be processed
+inline constexpr int kPublicNotInitialised = 5;
+inline constexpr int kPublicThreadFailed = 0x2001;  // a pipeline thread did not start
+
+// The engine and its modules.
+inline constexpr int kErrorGeneral = -1;            // a null handle or picture where one is needed
+inline constexpr int kErrorInvalidArgument = -2;
+inline constexpr int kErrorNoDestination = -100;
+inline constexpr int kErrorUnsupportedFormat = -101;  // also: another height
+inline constexpr int kErrorOtherWidth = -102;
+inline constexpr int kErrorNoMemory = -201;
+inline constexpr int kErrorNoFace = -903;
+inline constexpr int kErrorBadPoint = -1202;
+inline constexpr int kErrorNoLandmarks = -1301;
+inline constexpr int kErrorLandmarkCount = -1302;
+
+// What every module answers that is not built yet.
+inline constexpr int kErrorNotThere = -9999;

@@ -1,0 +1,144 @@
+#include "platform/workers.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "platform/log.h"
+
+namespace platform {
+namespace {
+
+class Engine {
+ public:
+  void AddLease() {
+    std::lock_guard lock(mutex_);
+    ++leases_;
+  }
+
+  void DropLease() {
+    std::vector<std::thread> ended;
+    {
+      std::lock_guard lock(mutex_);
+      if (--leases_ > 0) return;
+      ++generation_;  // the threads of this generation leave
+      ended.swap(threads_);
+      started_ = false;
+    }
+    work_.notify_all();
+    for (std::thread& thread : ended) thread.join();
+  }
+
+  void Post(WorkBatch* batch) {
+    size_t wanted;
+    {
+      std::lock_guard lock(mutex_);
+      batch->next = batch->running = 0;
+      batch->link = nullptr;
+      if (batch->count <= 0) return;
+      Start();
+      WorkBatch** last = &open_;
+      while (*last != nullptr) last = &(*last)->link;
+      *last = batch;
+      wanted = std::min({sleeping_, static_cast<size_t>(batch->count), static_cast<size_t>(batch->limit)});
+    }
+    for (size_t i = 0; i < wanted; ++i) work_.notify_one();
+  }
+
+  void Join(WorkBatch* batch) {
+    std::unique_lock lock(mutex_);
+    while (batch->next < batch->count) RunOne(batch, lock);
+    done_.wait(lock, [batch] { return batch->running == 0; });
+  }
+
+  bool Finished(const WorkBatch* batch) {
+    std::lock_guard lock(mutex_);
+    return batch->next >= batch->count && batch->running == 0;
+  }
+
+  int wanted_threads = -1;
+
+ private:
+  void Start() {
+    if (started_) return;
+    started_ = true;
+    const int count = WorkerThreads();
+    for (int i = 0; i < count; ++i) {
+      try {
+        threads_.emplace_back([this, generation = generation_] { Work(generation); });
+      } catch (const std::system_error&) {
+        __android_log_print(ANDROID_LOG_WARN, "belvista", "%d of %d worker threads started", i, count);
+        return;
+      }
+    }
+  }
+
+  // Takes the batch's next job and runs it with the lock open.
+  void RunOne(WorkBatch* batch, std::unique_lock<std::mutex>& lock) {
+    const int64_t index = batch->next++;
+    ++batch->running;
+    if (batch->next == batch->count) Close(batch);
+    lock.unlock();
+    batch->job(batch->argument, index);
+    lock.lock();
+    if (--batch->running == 0 && batch->next >= batch->count) done_.notify_all();
+  }
+
+  void Close(WorkBatch* batch) {
+    for (WorkBatch** link = &open_; *link != nullptr; link = &(*link)->link)
+      if (*link == batch) {
+        *link = batch->link;
+        return;
+      }
+  }
+
+  void Work(uint64_t generation) {
+    std::unique_lock lock(mutex_);
+    while (generation == generation_) {
+      WorkBatch* batch = open_;
+      while (batch != nullptr && batch->running >= batch->limit) batch = batch->link;
+      if (batch != nullptr) {
+        RunOne(batch, lock);
+      } else {
+        ++sleeping_;
+        work_.wait(lock);
+        --sleeping_;
+      }
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable work_, done_;
+  WorkBatch* open_ = nullptr;  // batches with jobs that nobody has taken yet, oldest first
+  std::vector<std::thread> threads_;
+  size_t sleeping_ = 0;
+  int64_t leases_ = 0;
+  uint64_t generation_ = 0;
+  bool started_ = false;
+};
+
+Engine& TheEngine() {
+  static Engine* engine = new Engine;  // never destroyed: leases may live in static objects
+  return *engine;
+}
+
+}  // namespace
+
+WorkerLease::WorkerLease() { TheEngine().AddLease(); }
+WorkerLease::~WorkerLease() { TheEngine().DropLease(); }
+void WorkerLease::Post(WorkBatch* batch) const { TheEngine().Post(batch); }
+void WorkerLease::Join(WorkBatch* batch) const { TheEngine().Join(batch); }
+bool WorkerLease::Finished(const WorkBatch* batch) const { return TheEngine().Finished(batch); }
+
+int WorkerThreads() {
+  const int wanted = TheEngine().wanted_threads;
+  if (wanted >= 0) return wanted;
+  return std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 0, 7);
+}
+
+void SetWorkerThreads(int threads) { TheEngine().wanted_threads = threads; }
+
+}  // namespace platform

@@ -1,0 +1,93 @@
+#include "platform/memory.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <vector>
+
+namespace {
+
+// Random blocks against a model: none overlap, none loses its bytes, and the room is whole again at the end.
+TEST(MemoryManager, KeepsBlocksApartUntilExhaustedAndWholeAgain) {
+  constexpr int64_t kBytes = 1 << 20;
+  std::vector<uint8_t> room(kBytes + 128, 0xEE);
+  const TMemHandle manager = TMemMgrCreate(room.data() + 7, kBytes);
+  ASSERT_NE(manager, nullptr);
+  int64_t largest = kBytes;
+  void* whole = nullptr;
+  while ((whole = TMemAlloc(manager, largest)) == nullptr) largest -= 64;
+  TMemFree(manager, whole);
+
+  std::mt19937 random(1);
+  std::map<uint8_t*, std::pair<int64_t, uint8_t>> blocks;
+  int refused = 0;
+  for (int step = 0; step < 20000; ++step) {
+    if (random() % 5 < 3) {
+      const int64_t bytes = random() % 9000;
+      auto* block = static_cast<uint8_t*>(TMemAlloc(manager, bytes));
+      if (block == nullptr) {
+        ++refused;
+        continue;
+      }
+      ASSERT_EQ(reinterpret_cast<uintptr_t>(block) % 64, 0u);
+      const auto fill = static_cast<uint8_t>(random());
+      TMemSet(block, fill, bytes);
+      ASSERT_TRUE(blocks.emplace(block, std::pair(bytes, fill)).second);
+    } else if (!blocks.empty()) {
+      auto gone = std::next(blocks.begin(), static_cast<long>(random() % blocks.size()));
+      for (int64_t i = 0; i < gone->second.first; ++i) ASSERT_EQ(gone->first[i], gone->second.second);
+      TMemFree(manager, gone->first);
+      blocks.erase(gone);
+    }
+  }
+  EXPECT_GT(refused, 0);
+  for (auto& [block, content] : blocks) TMemFree(manager, block);
+  whole = TMemAlloc(manager, largest);
+  EXPECT_NE(whole, nullptr) << "free neighbours were not merged";
+  TMemFree(manager, whole);
+  TMemMgrDestroy(manager);
+  for (int i = 0; i < 7; ++i) EXPECT_EQ(room[i], 0xEE);
+  for (size_t i = kBytes + 7; i < room.size(); ++i) EXPECT_EQ(room[i], 0xEE);
+}
+
+TEST(MemoryManager, RefusesWhatItCannotManage) {
+  alignas(64) uint8_t small[96];
+  EXPECT_EQ(TMemMgrCreate(nullptr, 1000), nullptr);
+  EXPECT_EQ(TMemMgrCreate(small, sizeof small), nullptr);
+  EXPECT_EQ(TMemAlloc(nullptr, -1), nullptr);
+  EXPECT_FALSE(MemBlock<int64_t>(nullptr, INT64_MAX / 4));
+  TMemFree(nullptr, nullptr);
+}
+
+#ifndef NDEBUG
+TEST(MemoryManagerDeathTest, FindsOverrunsAndForeignBlocks) {
+  std::vector<uint8_t> room(10000);
+  const TMemHandle manager = TMemMgrCreate(room.data(), 10000);
+  auto* block = static_cast<uint8_t*>(TMemAlloc(manager, 10));
+  EXPECT_DEATH(
+      {
+        block[10] = 1;
+        TMemFree(manager, block);
+      },
+      "past a block's end");
+  EXPECT_DEATH(TMemFree(manager, room.data() + 5000), "another manager");
+  EXPECT_DEATH(
+      {
+        TMemFree(manager, block);
+        TMemFree(manager, block);
+      },
+      "twice|another manager");
+}
+#endif
+
+TEST(Memory, FailsAtTheOrderedCall) {
+  platform::FailAllocation(2);
+  void* first = TMemAlloc(nullptr, 1);
+  EXPECT_NE(first, nullptr);
+  EXPECT_EQ(TMemAlloc(nullptr, 1), nullptr);
+  EXPECT_EQ(platform::FailAllocation(0), 0);
+  TMemFree(nullptr, first);
+}
+
+}  // namespace

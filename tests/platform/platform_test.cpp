@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <limits>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/log.h"
+#include "platform/saturate.h"
+#include "platform/workers.h"
+
+namespace {
+
+TEST(Saturate, EdgesAndNoNumbers) {
+  constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
+  EXPECT_EQ(SaturatingTruncate<int32_t>(nan), 0);
+  EXPECT_EQ(SaturatingTruncate<int32_t>(inf), INT32_MAX);
+  EXPECT_EQ(SaturatingTruncate<int32_t>(-inf), INT32_MIN);
+  EXPECT_EQ(SaturatingTruncate<int32_t>(2147483648.0f), INT32_MAX);
+  EXPECT_EQ(SaturatingTruncate<int32_t>(2147483647.9), INT32_MAX);
+  EXPECT_EQ(SaturatingTruncate<int32_t>(2147483520.0f), 2147483520);
+  EXPECT_EQ(SaturatingTruncate<int64_t>(1e30), INT64_MAX);
+  EXPECT_EQ(SaturatingTruncate<uint8_t>(255.9f), 255);
+  EXPECT_EQ(SaturatingTruncate<uint8_t>(-0.9f), 0);
+  EXPECT_EQ(SaturatingTruncate<int32_t>(-1.9f), -1);
+  EXPECT_EQ(SaturatingRound<int32_t>(-1.5f), -2);
+}
+
+TEST(Log, LinesCanBeRead) {
+  std::vector<std::string> lines;
+  {
+    platform::LogCapture capture([&](int priority, std::string_view tag, std::string_view text) {
+      lines.push_back(std::to_string(priority) + std::string(tag) + ":" + std::string(text));
+    });
+    __android_log_print(ANDROID_LOG_INFO, "tag", "%d faces", 2);
+    __android_log_write(ANDROID_LOG_ERROR, "other", "100%s");
+  }
+  __android_log_write(ANDROID_LOG_ERROR, "other", "not captured");
+  EXPECT_EQ(lines, (std::vector<std::string>{"4tag:2 faces", "6other:100%s"}));
+}
+
+class Workers : public testing::TestWithParam<int> {
+ protected:
+  void SetUp() override { platform::SetWorkerThreads(GetParam()); }
+  void TearDown() override { platform::SetWorkerThreads(-1); }
+};
+
+// Each job runs exactly once, for runs posted from two threads and for runs inside a job.
+TEST_P(Workers, TenThousandSmallRunsFromTwoThreads) {
+  std::atomic<int64_t> failures{0};
+  auto many_runs = [&failures] {
+    platform::WorkerLease lease;
+    std::atomic<int> calls[21];
+    for (int run = 0; run < 5000; ++run) {
+      const int jobs = run % 21;
+      for (auto& count : calls) count = 0;
+      lease.Run(jobs, 4, [&](int64_t job) {
+        ++calls[job];
+        if (run % 100 == 20) {
+          std::atomic<int> inner{0};
+          lease.Run(5, 2, [&](int64_t) { ++inner; });
+          if (inner != 5) ++failures;
+        }
+      });
+      for (int job = 0; job < 21; ++job)
+        if (calls[job] != (job < jobs ? 1 : 0)) ++failures;
+    }
+  };
+  std::thread other(many_runs);
+  many_runs();
+  other.join();
+  EXPECT_EQ(failures, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Threads, Workers, testing::Values(0, 1, 7));
+
+}  // namespace

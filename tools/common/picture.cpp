@@ -1,0 +1,258 @@
+#include "tools/common/picture.h"
+
+#include <jpeglib.h>
+#include <png.h>
+
+#include <algorithm>
+#include <cmath>
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+#include "tools/common/font.h"
+
+namespace {
+
+constexpr int64_t kMostPixels = 200'000'000;
+
+using File = std::unique_ptr<FILE, int (*)(FILE*)>;
+
+struct JpegErrors {
+  jpeg_error_mgr base;
+  jmp_buf back;
+  char text[JMSG_LENGTH_MAX];
+};
+
+[[noreturn]] void StopJpeg(j_common_ptr info) {
+  auto* errors = reinterpret_cast<JpegErrors*>(info->err);
+  info->err->format_message(info, errors->text);
+  longjmp(errors->back, 1);
+}
+
+// The turning mark of a camera's JPEG: 1 to 8, 1 when there is none.
+int TurningMark(const jpeg_decompress_struct& info) {
+  for (auto* marker = info.marker_list; marker != nullptr; marker = marker->next) {
+    const uint8_t* data = marker->data;
+    const size_t size = marker->data_length;
+    if (marker->marker != JPEG_APP0 + 1 || size < 14 || std::memcmp(data, "Exif\0\0", 6) != 0) continue;
+    const bool little = data[6] == 'I';
+    auto read = [&](size_t at, int bytes) -> uint32_t {
+      uint32_t value = 0;
+      for (int i = 0; i < bytes && at + bytes <= size; ++i) value |= data[at + i] << 8 * (little ? i : bytes - 1 - i);
+      return value;
+    };
+    const size_t folder = 6 + read(10, 4);
+    for (uint32_t i = 0, entries = read(folder, 2); i < entries; ++i) {
+      const size_t entry = folder + 2 + size_t{12} * i;
+      if (entry + 12 > size) break;
+      if (read(entry, 2) == 0x112) return static_cast<int>(read(entry + 8, 2));
+    }
+  }
+  return 1;
+}
+
+Picture Turned(const Picture& from, int mark) {
+  if (mark < 2 || mark > 8) return from;
+  const bool across = mark >= 5;
+  Picture to(across ? from.height : from.width, across ? from.width : from.height);
+  for (int y = 0; y < to.height; ++y)
+    for (int x = 0; x < to.width; ++x) {
+      int u = across ? y : x, v = across ? x : y;
+      if (mark == 2 || mark == 3 || mark == 7 || mark == 8) u = from.width - 1 - u;
+      if (mark == 3 || mark == 4 || mark == 6 || mark == 7) v = from.height - 1 - v;
+      std::memcpy(to.at(x, y), from.at(u, v), 3);
+    }
+  return to;
+}
+
+std::string ReadJpeg(FILE* file, Picture* picture) {
+  jpeg_decompress_struct info;
+  JpegErrors errors;
+  info.err = jpeg_std_error(&errors.base);
+  errors.base.error_exit = StopJpeg;
+  errors.base.emit_message = [](j_common_ptr, int) {};
+  if (setjmp(errors.back) != 0) {
+    jpeg_destroy_decompress(&info);
+    return errors.text;
+  }
+  jpeg_create_decompress(&info);
+  jpeg_stdio_src(&info, file);
+  jpeg_save_markers(&info, JPEG_APP0 + 1, 0xFFFF);
+  jpeg_read_header(&info, TRUE);
+  if (int64_t{info.image_width} * info.image_height > kMostPixels) {
+    jpeg_destroy_decompress(&info);
+    return "more than 200 million pixels";
+  }
+  info.out_color_space = JCS_EXT_BGR;
+  jpeg_start_decompress(&info);
+  *picture = Picture(static_cast<int>(info.output_width), static_cast<int>(info.output_height));
+  while (info.output_scanline < info.output_height) {
+    JSAMPROW row = picture->at(0, static_cast<int>(info.output_scanline));
+    jpeg_read_scanlines(&info, &row, 1);
+  }
+  const int mark = TurningMark(info);
+  jpeg_finish_decompress(&info);
+  const bool damaged = errors.base.num_warnings > 0;
+  jpeg_destroy_decompress(&info);
+  if (damaged) return "the JPEG is damaged or cut short";
+  *picture = Turned(*picture, mark);
+  return "";
+}
+
+std::string ReadPng(FILE* file, Picture* picture) {
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  if (!png_image_begin_read_from_stdio(&image, file)) return image.message;
+  std::string problem;
+  if (int64_t{image.width} * image.height > kMostPixels) {
+    problem = "more than 200 million pixels";
+  } else {
+    image.format = PNG_FORMAT_BGR;
+    *picture = Picture(static_cast<int>(image.width), static_cast<int>(image.height));
+    const png_color white{255, 255, 255};
+    if (!png_image_finish_read(&image, &white, picture->bgr.data(), 0, nullptr)) problem = image.message;
+  }
+  png_image_free(&image);
+  return problem;
+}
+
+std::string WriteJpeg(FILE* file, const Picture& picture) {
+  jpeg_compress_struct info;
+  JpegErrors errors;
+  info.err = jpeg_std_error(&errors.base);
+  errors.base.error_exit = StopJpeg;
+  if (setjmp(errors.back) != 0) {
+    jpeg_destroy_compress(&info);
+    return errors.text;
+  }
+  jpeg_create_compress(&info);
+  jpeg_stdio_dest(&info, file);
+  info.image_width = static_cast<JDIMENSION>(picture.width);
+  info.image_height = static_cast<JDIMENSION>(picture.height);
+  info.input_components = 3;
+  info.in_color_space = JCS_EXT_BGR;
+  jpeg_set_defaults(&info);
+  jpeg_set_quality(&info, 95, TRUE);
+  jpeg_start_compress(&info, TRUE);
+  while (info.next_scanline < info.image_height) {
+    JSAMPROW row = const_cast<uint8_t*>(picture.at(0, static_cast<int>(info.next_scanline)));
+    jpeg_write_scanlines(&info, &row, 1);
+  }
+  jpeg_finish_compress(&info);
+  jpeg_destroy_compress(&info);
+  return "";
+}
+
+void SetPixel(Picture* onto, int x, int y, uint32_t rgb) {
+  if (x < 0 || y < 0 || x >= onto->width || y >= onto->height) return;
+  uint8_t* pixel = onto->at(x, y);
+  pixel[0] = static_cast<uint8_t>(rgb);
+  pixel[1] = static_cast<uint8_t>(rgb >> 8);
+  pixel[2] = static_cast<uint8_t>(rgb >> 16);
+}
+
+bool EndsWith(const std::string& text, const char* end) {
+  const size_t length = std::strlen(end);
+  return text.size() >= length && strcasecmp(text.c_str() + text.size() - length, end) == 0;
+}
+
+}  // namespace
+
+Picture::Picture(int w, int h, uint32_t rgb) : width(w), height(h), bgr(static_cast<size_t>(w) * h * 3) {
+  for (size_t i = 0; i < bgr.size(); i += 3)
+    for (int c = 0; c < 3; ++c) bgr[i + c] = static_cast<uint8_t>(rgb >> 8 * c);
+}
+
+std::string ReadPicture(const std::string& path, Picture* picture) {
+  File file(std::fopen(path.c_str(), "rb"), std::fclose);
+  if (!file) return path + ": " + std::strerror(errno);
+  uint8_t start[2] = {};
+  if (std::fread(start, 1, 2, file.get()) != 2) return path + ": not a picture";
+  std::rewind(file.get());
+  std::string problem = "neither a JPEG nor a PNG";
+  if (start[0] == 0xFF && start[1] == 0xD8) problem = ReadJpeg(file.get(), picture);
+  if (start[0] == 0x89 && start[1] == 'P') problem = ReadPng(file.get(), picture);
+  return problem.empty() ? "" : path + ": " + problem;
+}
+
+std::string WritePicture(const std::string& path, const Picture& picture) {
+  File file(std::fopen(path.c_str(), "wb"), std::fclose);
+  if (!file) return path + ": " + std::strerror(errno);
+  std::string problem;
+  if (EndsWith(path, ".jpg") || EndsWith(path, ".jpeg")) {
+    problem = WriteJpeg(file.get(), picture);
+  } else {
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = static_cast<png_uint_32>(picture.width);
+    image.height = static_cast<png_uint_32>(picture.height);
+    image.format = PNG_FORMAT_BGR;
+    image.flags = PNG_IMAGE_FLAG_FAST;
+    if (!png_image_write_to_stdio(&image, file.get(), 0, picture.bgr.data(), 0, nullptr)) problem = image.message;
+  }
+  if (problem.empty() && std::fflush(file.get()) != 0) problem = std::strerror(errno);
+  return problem.empty() ? "" : path + ": " + problem;
+}
+
+Picture Enlarge(const Picture& from, int factor) {
+  if (factor <= 1) return from;
+  Picture to(from.width * factor, from.height * factor);
+  auto place = [factor](int at, int size, int* first, int* second) {
+    const double position = std::clamp((at + 0.5) / factor - 0.5, 0.0, size - 1.0);
+    *first = static_cast<int>(position);
+    *second = std::min(*first + 1, size - 1);
+    return position - *first;
+  };
+  for (int y = 0; y < to.height; ++y) {
+    int top, bottom, left, right;
+    const double v = place(y, from.height, &top, &bottom);
+    for (int x = 0; x < to.width; ++x) {
+      const double u = place(x, from.width, &left, &right);
+      for (int c = 0; c < 3; ++c) {
+        const double above = from.at(left, top)[c] * (1 - u) + from.at(right, top)[c] * u;
+        const double below = from.at(left, bottom)[c] * (1 - u) + from.at(right, bottom)[c] * u;
+        to.at(x, y)[c] = static_cast<uint8_t>(above * (1 - v) + below * v + 0.5);
+      }
+    }
+  }
+  return to;
+}
+
+Picture Crop(const Picture& from, int x, int y, int width, int height) {
+  Picture to(width, height);
+  Paste(&to, from, -x, -y);
+  return to;
+}
+
+void Paste(Picture* onto, const Picture& what, int x, int y) {
+  const int left = std::max(0, -x), right = std::min(what.width, onto->width - x);
+  if (left >= right) return;
+  for (int row = std::max(0, -y); row < what.height && row + y < onto->height; ++row)
+    std::memcpy(onto->at(left + x, row + y), what.at(left, row), static_cast<size_t>(right - left) * 3);
+}
+
+void DrawText(Picture* onto, int x, int y, const std::string& text, int size, uint32_t rgb) {
+  for (const char letter : text) {
+    const uint8_t* columns = kLetters[letter >= 32 && letter < 127 ? letter - 32 : '?' - 32];
+    for (int dx = 0; dx < 5 * size; ++dx)
+      for (int dy = 0; dy < 7 * size; ++dy)
+        if (columns[dx / size] >> (dy / size) & 1) SetPixel(onto, x + dx, y + dy, rgb);
+    x += 6 * size;
+  }
+}
+
+void DrawDot(Picture* onto, double x, double y, double radius, uint32_t rgb) {
+  if (!(std::fabs(x) < 1e6 && std::fabs(y) < 1e6)) return;
+  for (int v = static_cast<int>(y - radius); v <= y + radius + 1; ++v)
+    for (int u = static_cast<int>(x - radius); u <= x + radius + 1; ++u)
+      if (std::hypot(u - x, v - y) <= radius) SetPixel(onto, u, v, rgb);
+}
+
+void DrawLine(Picture* onto, double x0, double y0, double x1, double y1, uint32_t rgb) {
+  if (!(std::fabs(x0) + std::fabs(y0) + std::fabs(x1) + std::fabs(y1) < 1e6)) return;
+  const int steps = std::max(1, static_cast<int>(std::ceil(std::max(std::fabs(x1 - x0), std::fabs(y1 - y0)))));
+  for (int i = 0; i <= steps; ++i)
+    SetPixel(onto, static_cast<int>(std::lround(x0 + (x1 - x0) * i / steps)),
+             static_cast<int>(std::lround(y0 + (y1 - y0) * i / steps)), rgb);
+}

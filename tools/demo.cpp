@@ -1,0 +1,69 @@
+// Retouches one portrait through the public interface:
+//   demo PHOTO RESULT BEFORE_AND_AFTER
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+
+#include "belvista/belvista.h"
+#include "tools/common/picture.h"
+
+int main(int argc, char** argv) {
+  if (argc != 4) {
+    std::fprintf(stderr, "usage: demo PHOTO RESULT BEFORE_AND_AFTER\n");
+    return 2;
+  }
+  Picture before;
+  std::string problem = ReadPicture(argv[1], &before);
+  if (problem.empty() && (before.width < 16 || before.height < 16)) problem = std::string(argv[1]) + ": smaller than 16 x 16 pixels";
+  if (!problem.empty()) {
+    std::fprintf(stderr, "%s\n", problem.c_str());
+    return 1;
+  }
+  Picture after = before;
+
+  Belvista_Image_Algorithm* beauty = nullptr;
+  int32_t result = Create_Belvista_Image_Algorithm(0, &beauty);
+  if (result == 0) result = beauty->Init();
+  if (result != 0) {
+    std::fprintf(stderr, "the library does not start: result %d\n", result);
+    return 1;
+  }
+  ImageDesc picture{};
+  picture.format = BELVISTA_BGR888;
+  picture.width = after.width;
+  picture.height = after.height;
+  picture.plane[0] = after.bgr.data();
+  picture.pitch[0] = after.pitch();
+  FaceList faces{};
+  FaceAttrList attributes{};
+  const auto start = std::chrono::steady_clock::now();
+  result = beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0);
+  const double ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  beauty->Uninit();
+  beauty->Release();
+  if (result != 0) {
+    std::fprintf(stderr, "%s: the library answers %d\n", argv[1], result);
+    return 1;
+  }
+
+  std::printf("%s: %d x %d pixels, %u face%s, %.0f ms\n", argv[1], before.width, before.height, faces.count,
+              faces.count == 1 ? "" : "s", ms);
+  for (uint32_t i = 0; i < faces.count; ++i) {
+    const FaceRect& box = faces.rect[i];
+    const char* gender = attributes.gender[i] == 0 ? "man" : attributes.gender[i] == 1 ? "woman" : "person";
+    std::printf("  face %u: %d x %d pixels at (%d, %d), turned by %d degrees, a %s of about %u\n", i + 1,
+                box.right - box.left, box.bottom - box.top, box.left, box.top, faces.roll[i], gender, attributes.age[i]);
+  }
+
+  Picture both(before.width * 2 + 8, before.height);
+  Paste(&both, before, 0, 0);
+  Paste(&both, after, before.width + 8, 0);
+  problem = WritePicture(argv[2], after);
+  if (problem.empty()) problem = WritePicture(argv[3], both);
+  if (!problem.empty()) {
+    std::fprintf(stderr, "%s\n", problem.c_str());
+    return 1;
+  }
+  std::printf("retouched: %s\nbefore and after: %s\n", argv[2], argv[3]);
+  return 0;
+}
