@@ -14,7 +14,8 @@ int main(int argc, char** argv) {
   }
   Picture before;
   std::string problem = ReadPicture(argv[1], &before);
-  if (problem.empty() && (before.width < 16 || before.height < 16)) problem = std::string(argv[1]) + ": smaller than 16 x 16 pixels";
+  if (problem.empty() && (before.width < 16 || before.height < 16))
+    problem = std::string(argv[1]) + ": smaller than 16 x 16 pixels";
   if (!problem.empty()) {
     std::fprintf(stderr, "%s\n", problem.c_str());
     return 1;
@@ -52,7 +53,8 @@ int main(int argc, char** argv) {
     const FaceRect& box = faces.rect[i];
     const char* gender = attributes.gender[i] == 0 ? "man" : attributes.gender[i] == 1 ? "woman" : "person";
     std::printf("  face %u: %d x %d pixels at (%d, %d), turned by %d degrees, a %s of about %u\n", i + 1,
-                box.right - box.left, box.bottom - box.top, box.left, box.top, faces.roll[i], gender, attributes.age[i]);
+                box.right - box.left, box.bottom - box.top, box.left, box.top, faces.roll[i], gender,
+                attributes.age[i]);
   }
 
   Picture both(before.width * 2 + 8, before.height);

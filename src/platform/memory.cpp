@@ -56,8 +56,8 @@ struct TMemManager {
       if (block->state != kFree || block->bytes < bytes) continue;
       const int64_t rest = block->bytes - bytes;
       if (rest >= static_cast<int64_t>(sizeof(Header)) + kAlignment) {
-        auto* tail = new (Room(block) + bytes)
-            Header{kFree, rest - static_cast<int64_t>(sizeof(Header)), 0, block, block->next};
+        auto* tail =
+            new (Room(block) + bytes) Header{kFree, rest - static_cast<int64_t>(sizeof(Header)), 0, block, block->next};
         if (tail->next != nullptr) tail->next->previous = tail;
         block->next = tail;
         block->bytes = bytes;
@@ -78,7 +78,8 @@ struct TMemManager {
     while (known != nullptr && known != block) known = known->next;
     Check(known != nullptr, "freed a block of another manager");
     Check(block->state == kUsed, "freed a block twice");
-    for (int64_t i = block->wanted; i < block->bytes; ++i) Check(Room(block)[i] == kGuard, "written past a block's end");
+    for (int64_t i = block->wanted; i < block->bytes; ++i)
+      Check(Room(block)[i] == kGuard, "written past a block's end");
 #endif
     block->state = kFree;
     if (block->next != nullptr && block->next->state == kFree) Swallow(block);

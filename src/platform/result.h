@@ -8,12 +8,12 @@ using Result = int64_t;
 // The public objects.
 inline constexpr int kOk = 0;
 inline constexpr int kPublicInvalidArgument = 2;
-inline constexpr int kPublicCannotProcess = 3;      // this picture cannot be processed
+inline constexpr int kPublicCannotProcess = 3;  // this picture cannot be processed
 inline constexpr int kPublicNotInitialised = 5;
 inline constexpr int kPublicThreadFailed = 0x2001;  // a pipeline thread did not start
 
 // The engine and its modules.
-inline constexpr int kErrorGeneral = -1;            // a null handle or picture where one is needed
+inline constexpr int kErrorGeneral = -1;  // a null handle or picture where one is needed
 inline constexpr int kErrorInvalidArgument = -2;
 inline constexpr int kErrorNoDestination = -100;
 inline constexpr int kErrorUnsupportedFormat = -101;  // also: another height

@@ -1,10 +1,9 @@
 // What Highway's headers need at run time: which vector instructions this processor has.
-#include "hwy/targets.h"
-
 #include <cstdarg>
 #include <cstdlib>
 
 #include "hwy/base.h"
+#include "hwy/targets.h"
 #include "platform/log.h"
 
 namespace hwy {
@@ -19,9 +18,8 @@ int64_t DetectTargets() {
   __builtin_cpu_init();
   if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi2")) {
     targets |= HWY_AVX2;
-    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
-        __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl") &&
-        __builtin_cpu_supports("avx512cd"))
+    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq") &&
+        __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512cd"))
       targets |= HWY_AVX3;
   }
 #endif

@@ -13,8 +13,8 @@ namespace platform {
 struct WorkBatch {
   void (*job)(void* argument, int64_t index) = nullptr;  // must not throw
   void* argument = nullptr;
-  int64_t count = 0;    // job is called once for each index from 0 to count - 1
-  int64_t limit = 4;    // at most so many workers at a time, the joining thread not counted
+  int64_t count = 0;  // job is called once for each index from 0 to count - 1
+  int64_t limit = 4;  // at most so many workers at a time, the joining thread not counted
 
   // The engine's own, under its lock.
   int64_t next = 0, running = 0;

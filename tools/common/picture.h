@@ -22,7 +22,7 @@ struct Picture {
 std::string ReadPicture(const std::string& path, Picture* picture);
 std::string WritePicture(const std::string& path, const Picture& picture);
 
-Picture Enlarge(const Picture& picture, int factor);  // bilinear; stands for a camera still
+Picture Enlarge(const Picture& picture, int factor);                        // bilinear; stands for a camera still
 Picture Crop(const Picture& picture, int x, int y, int width, int height);  // what lies outside is white
 void Paste(Picture* onto, const Picture& what, int x, int y);
 // Capital and small letters, digits and a few signs, 6 x 8 pixels times `size`.
