@@ -1,0 +1,147 @@
+"""Reads the openly licensed teacher networks and writes them, whole or in parts, into our format.
+
+A teacher is NAME.json (a graph) and NAME.bin (its weights). Nodes are numbered in file order,
+constants left out; print them with `python3 graph.py NAME`.
+"""
+import base64
+import json
+import os
+import sys
+from pathlib import Path
+
+import numpy as np
+
+import ravel
+
+TEACHERS = Path(os.environ.get("TEACHERS", "/tmp/teachers"))  # see README.md: how to get them
+
+
+def same_pads(size, window, stride):
+    total = max((-(-size // stride) - 1) * stride + window - size, 0)
+    return total // 2, total - total // 2
+
+
+def turn_pads(pads, quarter_turns):
+    for _ in range(quarter_turns):
+        t, b, l, r = pads
+        pads = (r, l, t, b)
+    return pads
+
+
+class Graph:
+    def __init__(self, name):
+        stem = next(TEACHERS.glob(f"**/models/{name}.json"))
+        description = json.loads(stem.read_text())
+        blob, at, consts = stem.with_suffix(".bin").read_bytes(), 0, {}
+        for group in description["weightsManifest"]:
+            for w in group["weights"]:
+                stored = w.get("quantization", {}).get("dtype", w["dtype"])
+                n = int(np.prod(w["shape"]))
+                values = np.frombuffer(blob, stored, n, at)
+                at += values.nbytes
+                consts[w["name"]] = values.astype(w["dtype"]).reshape(w["shape"])
+        self.nodes, ids = [], {}
+        for node in description["modelTopology"]["node"]:
+            if node["op"] == "Const":
+                continue
+            attr = node.get("attr", {})
+            inputs = [i.split(":")[0] for i in node.get("input", [])]
+            ids[node["name"]] = len(self.nodes)
+            fused = attr.get("fused_ops", {}).get("list", {}).get("s", [])
+            self.nodes.append(dict(
+                op=node["op"], name=node["name"],
+                inputs=[ids[i] for i in inputs if i in ids], consts=[consts[i] for i in inputs if i in consts],
+                stride=int(attr["strides"]["list"]["i"][1]) if "strides" in attr else 1,
+                window=int(attr["ksize"]["list"]["i"][1]) if "ksize" in attr else 0,
+                same=base64.b64decode(attr["padding"]["s"]) == b"SAME" if "padding" in attr else False,
+                fused=[base64.b64decode(f).decode() for f in fused]))
+
+    def kernel(self, i, turn=0):
+        """Output, input, row, column; turned counter-clockwise."""
+        return np.rot90(self.nodes[i]["consts"][0].transpose(3, 2, 0, 1), turn, (2, 3))
+
+    def write(self, net, x, wanted, turn=0, first_kernel=None, canvas=(0, 0, 0, 0), first_bias=None):
+        """Writes what the wanted nodes need; x is the picture, in the teacher's range.
+
+        turn: quarter turns, counter-clockwise; the result is that of the upright network on a
+        turned-back picture, turned again. first_kernel changes the first convolution's kernel;
+        canvas is a border of zeros round x, as (top, bottom, left, right).
+        """
+        done = {}
+
+        def conv(i, source, depthwise=False):
+            node, t = self.nodes[i], emit(source)
+            first = self.nodes[source]["op"] == "Placeholder"
+            kernel = self.kernel(i, turn)
+            if depthwise:
+                kernel = kernel.transpose(1, 0, 2, 3)
+            bias = node["consts"][1] if len(node["consts"]) > 1 else None
+            border = canvas if first else (0, 0, 0, 0)
+            if first and first_kernel:
+                kernel = first_kernel(kernel)
+            if first and first_bias:
+                bias = first_bias(kernel, bias)
+            pads = (0, 0, 0, 0)
+            if node["same"]:
+                # The pads of the upright network: a turn by one or three quarters swaps its sides.
+                h, w = t.h + border[0] + border[1], t.w + border[2] + border[3]
+                if turn % 2:
+                    h, w = w, h
+                size = kernel.shape[2]
+                pads = turn_pads(same_pads(h, size, node["stride"]) + same_pads(w, size, node["stride"]), turn)
+            pads = tuple(a + b for a, b in zip(pads, border))
+            return net.conv(t, kernel, bias, node["stride"], pads, t.c if depthwise else 1)
+
+        def activate(node, y):
+            if "Relu" in node["fused"]:
+                return net.relu(y)
+            return net.relu(y, node["consts"][2]) if "Prelu" in node["fused"] else y
+
+        def widened_sum(i, pad):
+            """pad(a) + conv1x1(b) in one convolution over both."""
+            other = next(j for j in self.nodes[i]["inputs"] if j != pad)
+            a, b = emit(self.nodes[pad]["inputs"][0]), emit(self.nodes[other]["inputs"][0])
+            kernel = self.kernel(other)
+            keep = np.eye(kernel.shape[0], a.c, dtype=np.float32)[:, :, None, None]
+            return net.conv(net.concat([a, b]), np.concatenate([keep, kernel], 1), self.nodes[other]["consts"][1])
+
+        def emit(i):
+            if i in done:
+                return done[i]
+            node, op = self.nodes[i], self.nodes[i]["op"]
+            if op == "Placeholder":
+                y = x
+            elif op == "_FusedConv2D":
+                y = activate(node, conv(i, node["inputs"][0]))
+            elif op == "DepthwiseConv2dNative":
+                y = conv(i, node["inputs"][0], depthwise=True)
+            elif op == "AddV2":
+                pad = [j for j in node["inputs"] if self.nodes[j]["op"] == "Pad"]
+                y = widened_sum(i, pad[0]) if pad else net.eltwise([emit(j) for j in node["inputs"]])
+            elif op == "Relu":
+                y = net.relu(emit(node["inputs"][0]))
+            elif op == "Prelu":
+                y = net.relu(emit(node["inputs"][0]), node["consts"][0])
+            elif op == "MaxPool":
+                y = net.pool(emit(node["inputs"][0]), node["window"], node["stride"])
+            else:
+                raise ValueError(f"{op} is not translated")
+            done[i] = y
+            return y
+
+        return [emit(i) for i in wanted]
+
+
+def teacher(name, size, wanted):
+    """The teacher as it is, on RGB planes in its own range: outputs 'n0', 'n1' ..."""
+    graph, net = Graph(name), ravel.Writer()
+    x = net.input("data", 3, size, size)
+    for i, t in enumerate(graph.write(net, x, wanted)):
+        net.output(t, f"n{i}")
+    return net.model()
+
+
+if __name__ == "__main__":
+    for i, node in enumerate(Graph(sys.argv[1]).nodes):
+        shapes = [c.shape for c in node["consts"]]
+        print(f"#{i} {node['op']} {node['inputs']} {shapes} stride {node['stride']} same {node['same']} {node['fused']}")
