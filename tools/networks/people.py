@@ -1,0 +1,99 @@
+"""Training pictures: photographed faces stood level, mixed pairwise into people who don't exist, and
+the changes of light, colour, blur and noise that cameras add."""
+from pathlib import Path
+
+import cv2
+import numpy as np
+from scipy.spatial import Delaunay
+
+import faces
+from mean_mesh import LEFT, RIGHT, level
+
+SIDE, EYES = 200, 40.0      # level frames: 200 pixels, the eyes 40 apart, their middle in the centre
+FOLDERS = ("male", "female")
+
+
+def level_map(mesh):
+    """Frame pixels to picture pixels."""
+    a, b = mesh[LEFT].mean(0), mesh[RIGHT].mean(0)
+    (dx, dy), (x, y) = (b - a) / EYES, (a + b) / 2
+    h = (SIDE - 1) / 2
+    return np.array([[dx, -dy, x - dx * h + dy * h], [dy, dx, y - dy * h - dx * h]])
+
+
+def invert(m):
+    inverse = np.linalg.inv(m[:, :2])
+    return np.concatenate([inverse, (-inverse @ m[:, 2])[:, None]], 1)
+
+
+def load(folder, held_out=False):
+    """[(level frame, its mesh, gender, path)]. Every sixth person is held out of training."""
+    people = []
+    paths = sorted(str(p) for f in FOLDERS for p in (Path(folder) / f).glob("*.jpg"))
+    for i, path in enumerate(paths):
+        if (i % 6 == 5) != held_out:
+            continue
+        rgb = np.ascontiguousarray(cv2.imread(path)[:, :, ::-1])
+        mesh, logit = faces.mesh(rgb, average=4)
+        ears = level(mesh)[[1, 234, 454], 0]
+        if logit < 8 or abs(ears[0] - ears[1:].mean()) > 0.9:       # hidden, or turned far away
+            continue
+        m = level_map(mesh)
+        frame = cv2.warpAffine(rgb, m, (SIDE, SIDE), flags=cv2.INTER_CUBIC | cv2.WARP_INVERSE_MAP,
+                               borderMode=cv2.BORDER_REPLICATE)
+        people.append((frame, faces.apply(invert(m), mesh), FOLDERS.index(Path(path).parent.name), path))
+    return people
+
+
+_edge = np.array([(x, y) for x in np.linspace(0, SIDE - 1, 6) for y in np.linspace(0, SIDE - 1, 6)
+                  if min(x, y) == 0 or max(x, y) == SIDE - 1])
+_grid = np.stack(np.meshgrid(*[np.linspace(0, SIDE - 1, 51)] * 2), -1).reshape(-1, 2)
+
+
+def reshape(frame, mesh, goal):
+    """The frame with its mesh moved to another one."""
+    corners = np.concatenate([goal, _edge])
+    move = np.concatenate([mesh - goal, np.zeros_like(_edge)])
+    net = Delaunay(corners)
+    at = np.maximum(net.find_simplex(_grid), 0)
+    t = net.transform[at]
+    two = np.einsum("nij,nj->ni", t[:, :2], _grid - t[:, 2])
+    weights = np.concatenate([two, 1 - two.sum(1, keepdims=True)], 1)
+    field = np.einsum("nk,nkd->nd", weights, move[net.simplices[at]]).reshape(51, 51, 2).astype(np.float32)
+    field = cv2.resize(field, (SIDE, SIDE))
+    v, u = np.mgrid[0:SIDE, 0:SIDE].astype(np.float32)
+    return cv2.remap(frame, u + field[..., 0], v + field[..., 1], cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
+
+
+def mix(random, a, b):
+    """A new person between two: shape and looks are mixed by different amounts."""
+    s, t = random.beta(0.8, 0.8), random.beta(0.8, 0.8)
+    mesh = (1 - s) * a[1] + s * b[1]
+    looks = [reshape(p[0], p[1], mesh).astype(np.float32) for p in (a, b)]
+    frame = np.clip((1 - t) * looks[0] + t * looks[1], 0, 255).astype(np.uint8)
+    if random.random() < 0.5:
+        frame, mesh = frame[:, ::-1], None  # a mirrored mesh would need its points swapped
+    return np.ascontiguousarray(frame), mesh
+
+
+def camera(random, rgb, strength=1.0):
+    """Light, white balance, saturation, contrast, a side light, blur, noise and compression."""
+    x = rgb.astype(np.float32) / 255
+    x = x ** np.exp(random.normal(0, 0.25 * strength)) * np.exp(random.normal(0, 0.15 * strength))
+    x = x * np.exp(random.normal(0, 0.08 * strength, 3))
+    grey = x.mean(2, keepdims=True)
+    x = grey + (x - grey) * (0 if random.random() < 0.07 else random.uniform(0.6, 1.3))
+    x = 0.5 + (x - 0.5) * random.uniform(0.75, 1.25)
+    if random.random() < 0.5:
+        h, w = x.shape[:2]
+        v, u = np.mgrid[-1:1:h * 1j, -1:1:w * 1j]
+        a = random.uniform(0, 2 * np.pi)
+        x = x * (1 + random.uniform(0, 0.5) * strength * (u * np.cos(a) + v * np.sin(a)))[..., None]
+    if random.random() < 0.4:
+        x = cv2.GaussianBlur(x, (0, 0), random.uniform(0.3, 1.2))
+    if random.random() < 0.5:
+        x = x + random.normal(0, random.uniform(0, 0.04), x.shape)
+    x = (np.clip(x, 0, 1) * 255).astype(np.uint8)
+    if random.random() < 0.3:
+        x = cv2.imdecode(cv2.imencode(".jpg", x, [cv2.IMWRITE_JPEG_QUALITY, int(random.uniform(40, 95))])[1], 1)
+    return x
