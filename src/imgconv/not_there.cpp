@@ -1,7 +1,6 @@
 // Answers for the parts of this room that are not built yet.
 #include "imgconv/convert.h"
 #include "imgconv/mt/work_context.h"
-#include "imgconv/resize/resize.h"
 #include "imgconv/task_pool.h"
 
 int32_t Belvista_MapFormat(uint32_t) { return 0; }
@@ -45,25 +44,3 @@ int32_t TaskEvent_Wait(TaskEvent*, int32_t) { return 2; }
 int32_t TaskEvent_Signal(TaskEvent*) { return 2; }
 TaskPoolWorkContext* TaskPool_CreateWorkContext(TaskPool*) { return nullptr; }
 int32_t TaskPool_DestroyWorkContext(TaskPool*, TaskPoolWorkContext*) { return -1; }
-
-int32_t RSZ_ResizePlaneBilinear(void*, int32_t, const uint8_t*, int32_t, int32_t, int32_t, uint8_t*, int32_t, int32_t,
-                                int32_t) {
-  return -2;
-}
-int32_t RSZ_ResizePlaneNearest(void*, int32_t, const uint8_t*, int32_t, int32_t, int32_t, uint8_t*, int32_t, int32_t,
-                               int32_t) {
-  return -2;
-}
-int32_t RSZ_ResizeSemiPlanar(void*, int32_t, const ImageDesc*, const ImageDesc*) { return -2; }
-int32_t RSZ_ResizeSemiPlanarAlt(void*, int32_t, const ImageDesc*, const ImageDesc*) { return -2; }
-int32_t RSZ_ResizeImageByFormat(void*, int32_t, const ImageDesc*, const ImageDesc*, int32_t, int32_t, int32_t) {
-  return -2;
-}
-int32_t RSZ_ResizeGreyRowsNearest(void*, int32_t, const ImageDesc*, const ImageDesc*, int32_t, int32_t) { return -2; }
-int32_t RSZ_ResizeGreyRowsBilinear(void*, int32_t, const ImageDesc*, const ImageDesc*, int32_t, int32_t) { return -2; }
-int32_t RSZ_ResizeSemiPlanarRowsNearest(void*, int32_t, const ImageDesc*, const ImageDesc*, int32_t, int32_t) {
-  return -2;
-}
-int32_t RSZ_ResizeSemiPlanarRowsBilinear(void*, int32_t, const ImageDesc*, const ImageDesc*, int32_t, int32_t) {
-  return -2;
-}

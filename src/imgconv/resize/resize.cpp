@@ -1,0 +1,212 @@
+#include "imgconv/resize/resize.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "imgconv/resize/rows.h"
+#include "platform/memory.h"
+#include "platform/result.h"
+
+namespace imgconv {
+namespace {
+
+struct Plane {
+  uint8_t* data;
+  int32_t width, height;
+  int64_t pitch;
+  uint8_t* row(int64_t y) const { return data + y * pitch; }
+};
+
+Plane PlaneOf(const ImageDesc& picture) {
+  return {picture.plane[0], picture.width, picture.height, picture.pitch[0]};
+}
+
+struct Bilinear {
+  using Sample = uint16_t;
+  static constexpr auto across = RSZ_RowBilinear;
+  static constexpr auto down = RSZ_BlendRows;
+};
+
+struct Nearest {
+  using Sample = uint8_t;
+  static constexpr auto across = RSZ_RowNearest;
+  static constexpr auto down = RSZ_PickRows;
+};
+
+// Makes destination rows one after the other. Keeps the two source rows that it resampled last, so that a slight
+// reduction resamples about one row for each row it writes.
+template <typename Method>
+class RowMaker {
+ public:
+  // `work` holds 10 bytes a destination column.
+  RowMaker(void* work, const Plane& source, const Plane& destination, Rounding rounding)
+      : source_(source), destination_(destination) {
+    auto* entries = static_cast<uint16_t*>(work);
+    const int64_t n = destination.width;
+    a_ = reinterpret_cast<Sample*>(entries);
+    b_ = reinterpret_cast<Sample*>(entries + n);
+    columns_ = {entries + 2 * n, entries + 3 * n, entries + 4 * n};
+    scale_ = static_cast<float>(source.height) / static_cast<float>(destination.height);
+    FillColumns(columns_, source.width, destination.width, rounding);
+  }
+
+  // Returns the upper of the two source rows.
+  int32_t Make(int32_t y) {
+    const Taps taps = RowTaps(y, scale_, source_.height);
+    if (taps.first != top_ || taps.second != bottom_) {
+      if (taps.first == bottom_) {
+        std::swap(a_, b_);
+      } else {
+        Across(taps.first, a_);
+      }
+      Across(taps.second, b_);
+      top_ = taps.first;
+      bottom_ = taps.second;
+    }
+    Method::down(a_, b_, destination_.row(y), destination_.width, taps.weight);
+    return taps.first;
+  }
+
+  const Columns& columns() const { return columns_; }
+
+ private:
+  using Sample = typename Method::Sample;
+  void Across(int32_t row, Sample* out) {
+    Method::across(source_.row(row), out, destination_.width, columns_.left, columns_.right, columns_.fx);
+  }
+
+  Plane source_, destination_;
+  Sample *a_, *b_;
+  Columns columns_;
+  float scale_;
+  int32_t top_ = -1, bottom_ = -1;
+};
+
+template <typename Method>
+int32_t ResizeRows(void* work, int32_t work_size, const Plane& source, const Plane& destination, int32_t first_row,
+                   int32_t end_row) {
+  if (work == nullptr || source.data == nullptr || destination.data == nullptr) return kErrorGeneral;
+  if (destination.width < 0 || work_size < int64_t{10} * destination.width) return kErrorInvalidArgument;
+  if (destination.width == 0 || destination.height <= 0 || first_row >= end_row) return kOk;
+  if (source.width < 1 || source.height < 1) return kErrorInvalidArgument;
+  RowMaker<Method> maker(work, source, destination, Rounding::kOnce);
+  for (int32_t y = first_row; y < end_row; ++y) maker.Make(y);
+  return kOk;
+}
+
+// A chroma row: pair k comes from the pair that covers the first tap of luma column 2k. An odd source's last column has
+// no pair of its own.
+void PickPairs(const uint8_t* source, int32_t source_width, uint8_t* destination, int32_t pairs, const uint16_t* left) {
+  const int32_t last = source_width / 2 * 2 - 2;
+  for (int32_t k = 0; k < pairs; ++k) {
+    const uint8_t* pair = source + std::min(left[2 * k] & ~1, last);
+    destination[2 * k] = pair[0];
+    destination[2 * k + 1] = pair[1];
+  }
+}
+
+int64_t ChromaPitch(const ImageDesc& picture) { return picture.pitch[1] != 0 ? picture.pitch[1] : picture.pitch[0]; }
+
+constexpr int32_t kEvenWidths = 18;  // the work area's factor of the resizer that wants an even width
+
+template <typename Method>
+int32_t ResizeSemiPlanarRows(void* work, int32_t work_size, int32_t work_factor, const ImageDesc* source,
+                             const ImageDesc* destination, int32_t first_row, int32_t end_row) {
+  if (work == nullptr || source->plane[0] == nullptr || source->plane[1] == nullptr ||
+      destination->plane[0] == nullptr || destination->plane[1] == nullptr)
+    return kErrorGeneral;
+  if (work_factor == kEvenWidths && destination->width % 2 != 0) return kErrorInvalidArgument;
+  if (destination->width < 0 || work_size < int64_t{work_factor} * destination->width) return kErrorInvalidArgument;
+  if (destination->width == 0 || first_row >= end_row) return kOk;
+  if (source->width < 2 || source->height < 2) return kErrorInvalidArgument;  // no chroma to take
+  RowMaker<Method> maker(work, PlaneOf(*source), PlaneOf(*destination), Rounding::kTwice);
+  for (int32_t y = first_row; y < end_row; y += 2) {
+    const int32_t chroma = std::min(maker.Make(y) / 2, source->height / 2 - 1);
+    const int64_t row = first_row / 2 + (y - first_row) / 2;
+    if (row < destination->height / 2)
+      PickPairs(source->plane[1] + chroma * ChromaPitch(*source), source->width,
+                destination->plane[1] + row * ChromaPitch(*destination), destination->width / 2, maker.columns().left);
+    if (y + 1 < end_row) maker.Make(y + 1);
+  }
+  return kOk;
+}
+
+}  // namespace
+}  // namespace imgconv
+
+using imgconv::Bilinear;
+using imgconv::Nearest;
+using imgconv::PlaneOf;
+
+int32_t RSZ_ResizePlaneBilinear(void* work, int32_t work_size, const uint8_t* source, int32_t source_width,
+                                int32_t source_height, int32_t source_pitch, uint8_t* destination,
+                                int32_t destination_width, int32_t destination_height, int32_t destination_pitch) {
+  return imgconv::ResizeRows<Bilinear>(
+      work, work_size, {const_cast<uint8_t*>(source), source_width, source_height, source_pitch},
+      {destination, destination_width, destination_height, destination_pitch}, 0, destination_height);
+}
+
+int32_t RSZ_ResizePlaneNearest(void* work, int32_t work_size, const uint8_t* source, int32_t source_width,
+                               int32_t source_height, int32_t source_pitch, uint8_t* destination,
+                               int32_t destination_width, int32_t destination_height, int32_t destination_pitch) {
+  return imgconv::ResizeRows<Nearest>(
+      work, work_size, {const_cast<uint8_t*>(source), source_width, source_height, source_pitch},
+      {destination, destination_width, destination_height, destination_pitch}, 0, destination_height);
+}
+
+int32_t RSZ_ResizeSemiPlanar(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination) {
+  return imgconv::ResizeSemiPlanarRows<Bilinear>(work, work_size, imgconv::kEvenWidths, source, destination, 0,
+                                                 destination->height);
+}
+
+int32_t RSZ_ResizeSemiPlanarAlt(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination) {
+  return RSZ_ResizeSemiPlanar(work, work_size, source, destination);
+}
+
+int32_t RSZ_ResizeGreyRowsNearest(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination,
+                                  int32_t first_row, int32_t end_row) {
+  return imgconv::ResizeRows<Nearest>(work, work_size, PlaneOf(*source), PlaneOf(*destination), first_row, end_row);
+}
+
+int32_t RSZ_ResizeGreyRowsBilinear(void* work, int32_t work_size, const ImageDesc* source,
+                                   const ImageDesc* destination, int32_t first_row, int32_t end_row) {
+  return imgconv::ResizeRows<Bilinear>(work, work_size, PlaneOf(*source), PlaneOf(*destination), first_row, end_row);
+}
+
+int32_t RSZ_ResizeSemiPlanarRowsNearest(void* work, int32_t work_size, const ImageDesc* source,
+                                        const ImageDesc* destination, int32_t first_row, int32_t end_row) {
+  return imgconv::ResizeSemiPlanarRows<Nearest>(work, work_size, 12, source, destination, first_row, end_row);
+}
+
+int32_t RSZ_ResizeSemiPlanarRowsBilinear(void* work, int32_t work_size, const ImageDesc* source,
+                                         const ImageDesc* destination, int32_t first_row, int32_t end_row) {
+  return imgconv::ResizeSemiPlanarRows<Bilinear>(work, work_size, 12, source, destination, first_row, end_row);
+}
+
+int32_t RSZ_ResizeImageByFormat(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination,
+                                int32_t mode, int32_t first_row, int32_t end_row) {
+  if (source == nullptr || destination == nullptr) return kErrorGeneral;
+  const int32_t width = destination->width, height = destination->height;
+  if (width <= 2 || height <= 2 || source->height <= 2 || width > INT32_MAX / 12) return kErrorInvalidArgument;
+  MemBlock<uint8_t> own;
+  if (work == nullptr) {
+    own = MemBlock<uint8_t>(nullptr, int64_t{12} * width);
+    if (!own) return kErrorGeneral;
+    work = own.get();
+    work_size = 12 * width;
+  }
+  if (work_size < 12 * width || first_row < 0 || end_row < 0 || first_row > height || end_row > height ||
+      source->format != destination->format)
+    return kErrorInvalidArgument;
+  const bool nearest = mode == 2;
+  switch (source->format) {
+    case BELVISTA_GREY:
+      return (nearest ? RSZ_ResizeGreyRowsNearest : RSZ_ResizeGreyRowsBilinear)(work, work_size, source, destination,
+                                                                                first_row, end_row);
+    case BELVISTA_NV21:
+      return (nearest ? RSZ_ResizeSemiPlanarRowsNearest : RSZ_ResizeSemiPlanarRowsBilinear)(
+          work, work_size, source, destination, first_row, end_row);
+    default:
+      return kErrorInvalidArgument;
+  }
+}
