@@ -1,0 +1,219 @@
+#include "nn/model/description.h"
+
+#include <cstring>
+
+namespace nn {
+namespace {
+
+// Kinds that both engines know read the same; what only one of them has stands in its own column.
+constexpr LayerForm kForms[kKinds] = {
+    {"BN", 0, 1, 1, 0},
+    {"Conv", 16, 1, 1, 0},
+    {"DropOut", 1, 1, 1, 0},
+    {"Eltwise", 1, -1, 1, 0},
+    {"FC", 1, 1, 1, 0},
+    {"Lrn", 4, 1, 1, 0},
+    {"Pooling", 12, 1, 1, 0},
+    {"Relu", 2, 1, 1, 0},
+    {"Softmax", 0, 1, 1, 1},
+    {"Deconv", 13, 1, 1, 0},
+    {"InpImg", 0, 0, 1, 0},
+    {"Concat", 0, -1, 1, 1},
+    {"Scale", 1, 1, 1, 0},
+    {"RoiPool", 2, -1, 1, 0},
+    {"Sigmoid", 0, 1, 1, 0},
+    {},
+    {"UpSample", 2, 1, 1, 0},
+    {"Slice", 0, 1, -1, 1},
+    {"Normalize", 4, 1, 1, 0},
+    {"Flatten", 2, 1, 1, 0},
+    {"DetectionOutput", 6, -1, 1, 0},
+    {"Reshape", 0, 1, 1, 0},
+    {"Integral", 1, 1, 1, 0},
+    {"PriorBox", 14, -1, 1, 0},
+    {"ShuffleChannel", 1, 1, 1, 0},
+    {"Unpooling", 6, 2, 1, 0},
+    {"Permute", 1, 1, 1, 0},
+    {"ResizeBilinear", 1, 1, 1, 0},
+    {"Proposal", 8, -1, 1, 0},
+    {"Stack", 1, -1, 1, 0},
+    {"Transpose", 18, 0, 0, 0},
+    {},
+    {"InstanceNorm", 0, 1, 1, 0},
+    {"DepthToSpace", 1, 1, 1, 0},
+    {"TanH", 0, 1, 1, 0},
+    {},
+    {"ResizeNearestNeighbor", 1, 1, 1, 0},
+};
+
+constexpr bool Known(Dialect dialect, int32_t kind) {
+  switch (kind) {
+    case kRoiPool: case kNormalize: case kProposal:
+      return dialect == Dialect::kCpu;
+    case kIntegral: case kUnpooling: case kStack: case kTranspose: case kInstanceNorm: case kDepthToSpace: case kTanH:
+    case kResizeNearest:
+      return dialect == Dialect::kGpu;
+    default:
+      return kind >= 0 && kind < kKinds && kForms[kind].name != nullptr;
+  }
+}
+
+constexpr int64_t kMaxValues = int64_t{1} << 28;  // of one tensor: a gigabyte
+
+// Reads words up to the end; what lies beyond reads as 0 and marks the reader.
+class WordReader {
+ public:
+  WordReader(const float* words, int64_t count) : words_(words), count_(count) {}
+  float Word() {
+    if (at_ >= count_) return past_ = true, 0.0f;
+    return words_[at_++];
+  }
+  int32_t Int() { return SaturatingTruncate<int32_t>(Word()); }
+  bool Past() const { return past_; }
+  int64_t At() const { return at_; }
+  void Seek(int64_t at) { at_ = at; }
+
+ private:
+  const float* words_;
+  int64_t count_, at_ = 0;
+  bool past_ = false;
+};
+
+bool ReadTensor(WordReader* reader, bool stacked, TensorRef* tensor) {
+  const int32_t ref = reader->Int();
+  *tensor = {ref & 0xFFF, (ref >> 20) & 0xF, reader->Int(), reader->Int(), reader->Int(), reader->Int()};
+  int64_t channels = tensor->c;
+  if (stacked) channels *= reader->Int();
+  if (channels < 1 || tensor->h < 1 || tensor->w < 1 || channels > kMaxValues) return false;
+  tensor->c = static_cast<int32_t>(channels);
+  const int64_t plane = int64_t{tensor->h} * tensor->w;
+  return plane <= kMaxValues && plane * channels <= kMaxValues;
+}
+
+// A transpose has no ordinary tensors: four sizes a side, of which the first and the last are channels.
+bool ReadTransposed(const LayerRecord& layer, int first, TensorRef* tensor) {
+  const int32_t ref = layer.Int(first);
+  const int64_t channels = int64_t{layer.Int(first + 2)} * layer.Int(first + 5);
+  const int64_t h = layer.Int(first + 3), w = layer.Int(first + 4);
+  if (channels < 1 || h < 1 || w < 1 || channels > kMaxValues || h * w > kMaxValues || h * w * channels > kMaxValues)
+    return false;
+  *tensor = {ref & 0xFFF, (ref >> 20) & 0xF, 3, static_cast<int32_t>(channels), static_cast<int32_t>(h),
+             static_cast<int32_t>(w)};
+  return true;
+}
+
+// One walk counts the tensors, a second one fills `tensors`.
+const char* ReadLayer(WordReader* reader, Dialect dialect, LayerRecord* layer, TensorRef* tensors, int64_t* used) {
+  const int32_t token = reader->Int();
+  *layer = {};
+  layer->kind = token - kToken;
+  const LayerForm& form = FormOf(dialect, layer->kind);
+  if (form.name == nullptr) return "no layer starts where one must";
+  int parameter = 0;
+  while (parameter < form.lead) layer->word[parameter++] = reader->Word();
+  const auto side = [&](int8_t declared, int32_t* count, int32_t* first, bool stacked) {
+    *count = declared >= 0 ? declared : reader->Int();
+    *first = static_cast<int32_t>(*used);
+    if (*count < 0 || *count > kTensorIds) return false;
+    for (int32_t i = 0; i < *count; ++i) {
+      TensorRef tensor;
+      if (!ReadTensor(reader, stacked, &tensor)) return false;
+      if (tensors != nullptr) tensors[*used] = tensor;
+      ++*used;
+    }
+    return true;
+  };
+  if (!side(form.inputs, &layer->inputs, &layer->firstInput, false) ||
+      !side(form.outputs, &layer->outputs, &layer->firstOutput, layer->kind == kStack))
+    return "a tensor's sizes";
+  if (layer->kind == kTranspose) {
+    TensorRef both[2];
+    if (!ReadTransposed(*layer, 6, &both[0]) || !ReadTransposed(*layer, 12, &both[1])) return "a tensor's sizes";
+    if (tensors != nullptr) std::memcpy(tensors + *used, both, sizeof both);
+    layer->inputs = layer->outputs = 1;
+    layer->firstOutput = layer->firstInput + 1;
+    *used += 2;
+  }
+  for (int i = 0; i < form.trail; ++i) layer->word[parameter++] = reader->Word();
+  return reader->Past() ? "ends inside a layer" : nullptr;
+}
+
+const char* ReadNames(WordReader* reader, Dialect dialect, int32_t* count, NetName* names) {
+  const int words = dialect == Dialect::kCpu ? 10 : 16, length = dialect == Dialect::kCpu ? 19 : 32;
+  *count = reader->Int();
+  if (*count < 0 || *count > kMaxNames) return "more than 6 inputs or outputs";
+  for (int32_t i = 0; i < *count; ++i) {
+    names[i] = {};
+    names[i].id = reader->Int() & 0xFFF;
+    for (int j = 0; j < 2 * words; j += 2) {
+      const int32_t pair = reader->Int();
+      for (int k = 0; k < 2; ++k) {
+        const char letter = static_cast<char>(pair >> (8 * k));
+        if (letter != ' ' && j + k < length) names[i].text[j + k] = letter;
+      }
+    }
+  }
+  return reader->Past() ? "ends inside the names" : nullptr;
+}
+
+const char* Walk(WordReader* reader, Dialect dialect, int64_t layers, LayerRecord* records, TensorRef* tensors,
+                 int64_t* used) {
+  reader->Seek(7);
+  *used = 0;
+  for (int64_t i = 0; i < layers; ++i) {
+    LayerRecord layer;
+    if (const char* why = ReadLayer(reader, dialect, &layer, tensors, used)) return why;
+    if (records != nullptr) records[i] = layer;
+  }
+  return nullptr;
+}
+
+const char* ReadWords(const float* words, int64_t count, Dialect dialect, Description* result, bool* noMemory) {
+  WordReader reader(words, count);
+  for (int32_t& word : result->header) word = reader.Int();
+  if (words == nullptr || reader.Past()) return "ends inside the header";
+  const int64_t layers = result->header[6];
+  if (layers < 0 || layers > count) return "the number of layers";
+  int64_t tensors = 0;
+  if (const char* why = Walk(&reader, dialect, layers, nullptr, nullptr, &tensors)) return why;
+  result->layers = MemBlock<LayerRecord>(nullptr, layers + 1);  // one more, so that an empty network is no failure
+  result->tensors = MemBlock<TensorRef>(nullptr, tensors + 1);
+  if (!result->layers || !result->tensors) return *noMemory = true, "no memory";
+  Walk(&reader, dialect, layers, result->layers.data(), result->tensors.data(), &tensors);
+  if (reader.Int() != kNamesMarker) return "no names after the last layer";
+  if (const char* why = ReadNames(&reader, dialect, &result->inputCount, result->inputs)) return why;
+  if (const char* why = ReadNames(&reader, dialect, &result->outputCount, result->outputs)) return why;
+  result->end = reader.At();
+  return nullptr;
+}
+
+}  // namespace
+
+const LayerForm& FormOf(Dialect dialect, int32_t kind) {
+  static constexpr LayerForm none = {};
+  return Known(dialect, kind) ? kForms[kind] : none;
+}
+
+ReadResult ReadDescription(const float* words, int64_t count, Dialect dialect, Description* description,
+                           const char** why) {
+  bool noMemory = false;
+  const char* reason = ReadWords(words, count, dialect, description, &noMemory);
+  if (why != nullptr) *why = reason;
+  return noMemory ? ReadResult::kNoMemory : reason != nullptr ? ReadResult::kBroken : ReadResult::kFine;
+}
+
+int32_t FindName(const NetName* names, int32_t count, const char* text, int length) {
+  for (int32_t i = 0; i < count; ++i)
+    if (std::strncmp(names[i].text, text, static_cast<size_t>(length)) == 0) return names[i].id;
+  return -1;
+}
+
+bool WeightReader::Copy(void* to, int64_t bytes) {
+  if (at_ == nullptr || bytes < 0 || (!endless_ && bytes > left_)) return false;
+  if (to != nullptr && bytes > 0) std::memcpy(to, at_, static_cast<size_t>(bytes));
+  at_ += bytes;
+  left_ -= endless_ ? 0 : bytes;
+  return true;
+}
+
+}  // namespace nn
