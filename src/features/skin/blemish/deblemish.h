@@ -1,0 +1,22 @@
+// Blemish removal: finds small spots on the skin of each face and paints them over with the skin around them.
+//
+// Each frame: the setters, then Deblemish_Process. Faces of at most 150 pixels are left alone.
+#pragma once
+
+#include <cstdint>
+
+#include "belvista/belvista.h"
+#include "platform/result.h"
+
+struct CorvaneContext;
+struct EngineImage;
+
+const VersionInfo* Deblemish_GetVersion();
+Result Deblemish_SetStrength(CorvaneContext* context, int64_t strength);        // 0 to 100
+Result Deblemish_SetSensitivity(CorvaneContext* context, int64_t sensitivity);  // 0 to 100
+Result Deblemish_SetRefineFlag(CorvaneContext* context, int64_t flag);  // 1: wider eye zones, spot regions refined
+Result Deblemish_SetRegionFlag(CorvaneContext* context, int64_t flag);  // 1: the cheeks only, not the whole lower face
+Result Deblemish_SetQuickMode(CorvaneContext* context, int64_t flag);   // 1: one search, two fill passes
+
+// Works on `destination`, which holds the picture already; both images are normally the same.
+Result Deblemish_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination);

@@ -1,0 +1,16 @@
+// Teeth whitening: brightens the teeth of each face and draws their colour from yellow towards neutral.
+#pragma once
+
+#include <cstdint>
+
+#include "belvista/belvista.h"
+#include "platform/result.h"
+
+struct CorvaneContext;
+struct EngineImage;
+
+const VersionInfo* TeethWhiten_GetVersion();
+// 0 to 100, an entry for each face; the array stays the caller's and must outlive the process call.
+Result TeethWhiten_SetLevels(CorvaneContext* context, const int64_t* levels);
+// Works on `destination`, which holds the picture already; both images are normally the same.
+Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination);

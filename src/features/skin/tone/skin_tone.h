@@ -1,0 +1,27 @@
+// Skin tone: lifts and warms the tone of skin. Two features: SkinTone_Process with values of its own, and the automatic
+// one, which follows the picture's black level.
+//
+// Each frame: the setter, then the process call of the same feature; both change the image in place. Values run from 0
+// to 100. Level arrays stay the caller's and must outlive the process call.
+#pragma once
+
+#include <cstdint>
+
+#include "belvista/belvista.h"
+#include "platform/result.h"
+
+struct CorvaneContext;
+struct EngineImage;
+
+const VersionInfo* SkinTone_GetVersion();
+
+// `largeFrame` 1: a video frame of 1,555,200 pixels or more. `softenHandOver` 1: on video, skin smoothing follows in
+// the same frame and applies `brightness` and `shadowDepth`.
+Result SkinTone_SetParams(CorvaneContext* context, uint32_t brightness, uint32_t shadowDepth, uint32_t fairness,
+                          uint32_t vibrance, uint32_t rosiness, int64_t largeFrame, int64_t softenHandOver);
+Result SkinTone_Process(CorvaneContext* context, const EngineImage* image);
+
+// `tintBalance` above 50 shifts towards rose, below towards cool. `useRegionMask` 1: only the faces' skin.
+Result SkinTone_SetAutoParams(CorvaneContext* context, const int64_t* levels, int64_t tintStrength, int64_t tintBalance,
+                              int64_t useRegionMask, int64_t stillImage, int64_t blackStrength);
+Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image);
