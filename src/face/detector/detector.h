@@ -1,0 +1,41 @@
+// The face detector: where the faces of a picture are, and which way up.
+//
+//   FD_Create(memory, &detector, 0, 3, 10);   FD_SetThreshold(detector, 3, 0.6f);
+//   FD_Detect(memory, detector, 4, &picture, &found, nullptr, nullptr);   // found holds until the next pass
+//   FD_Destroy(memory, detector);
+//
+// Results: 0; 1 a network cannot be made; 2 bad argument; 4 no memory. One thread at a time.
+#pragma once
+
+#include <cstdint>
+
+#include "belvista/belvista.h"
+#include "platform/memory.h"
+
+struct FaceDetector;
+
+struct FD_Result {
+  int32_t count;
+  int32_t (*box)[4];     // left, top, right, bottom: a square, in the picture's pixels
+  int32_t* code;         // eyes to mouth point down in 1, right in 2, left in 3, up in 4
+  float* score;          // 0 to 1, best first
+  int32_t* angle;        // degrees, levels 2 and 5 only
+  int32_t (*points)[10]; // x, y of two eyes, nose and mouth corners, levels 2 and 5 only
+};
+
+// Where to search, instead of the whole picture.
+struct FD_BoxList {
+  int32_t count;  // up to 100
+  const int32_t (*box)[4];
+};
+
+// Levels 2, 3 and 5 have networks. The others are accepted, and every pass then answers 2.
+int32_t FD_Create(TMemHandle memory, FaceDetector** detector, int64_t reserved, int32_t level, int32_t max_faces);
+void FD_Destroy(TMemHandle memory, FaceDetector* detector);
+int32_t FD_SetLevel(FaceDetector* detector, int32_t level);
+int32_t FD_SetThreshold(FaceDetector* detector, int32_t level, float threshold);
+
+// `code` 0 to 3: every face stands upright, lies with the chin to the right, to the left, or is upside down. 4 to 7: any
+// way up, but only those that lie like the best one are reported. 8: any way up, all reported.
+int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture,
+                  FD_Result** result, const FD_BoxList* boxes, const int32_t* reserved);
