@@ -2,6 +2,8 @@
 // follow as listed here.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "belvista/belvista.h"
 
 namespace {
@@ -38,7 +40,8 @@ TEST(BinaryInterface, FunctionsKeepTheirSlots) {
   Recorder recorder;
   Belvista_Video_Algorithm* object = &recorder;
   using AnyFunction = intptr_t (*)(void*, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t);
-  AnyFunction* table = *reinterpret_cast<AnyFunction**>(object);
+  AnyFunction* table;
+  std::memcpy(&table, static_cast<const void*>(object), sizeof table);
   for (int slot = 2; slot <= 22; ++slot) {
     table[slot](object, 0, 0, 0, 0, 0);
     EXPECT_EQ(called, slot);

@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+
+#include "tools/gallery/gallery.h"
+
+int RunFeatures(const Task& task);
+
+namespace {
+
+struct Subcommand {
+  const char* name;
+  const char* what;
+  int (*run)(const Task& task);
+};
+
+// A new subcommand: declare its function above, add its row here.
+constexpr Subcommand kSubcommands[] = {
+    {"features", "the named features at each level (the default); without a name, a list of them", RunFeatures},
+};
+
+void Usage() {
+  std::fprintf(stderr,
+               "usage: gallery [SUBCOMMAND] [PHOTO [POINTS.csv | auto]] [OPTIONS] [WORDS]\n\n"
+               "Without a photo it takes the portrait that ships with the project.\n\n");
+  for (const Subcommand& row : kSubcommands) std::fprintf(stderr, "  %-12s%s\n", row.name, row.what);
+  std::fprintf(stderr,
+               "\n  --scale 2|4        enlarges the photo, which stands for a camera still\n"
+               "  --levels 30,60     the levels to show\n"
+               "  --all              every feature\n"
+               "  --video            as on the frames of a video\n"
+               "  --points           the faces as the engine holds them\n"
+               "  --look FILE        a configuration buffer with templates and colours\n"
+               "  -o FILE            where the sheet goes (out/gallery.png)\n");
+}
+
+// Lines "index,x,y"; index 0 begins another face.
+std::string ReadPoints(const std::string& path, std::vector<GalleryFace>* faces) {
+  std::ifstream file(path);
+  if (!file) return path + ": cannot be read";
+  std::string line;
+  int seen = 154;
+  while (std::getline(file, line)) {
+    int index;
+    float x, y;
+    if (std::sscanf(line.c_str(), "%d,%f,%f", &index, &x, &y) != 3) continue;
+    if (index == 0 && seen == 154) {
+      faces->emplace_back();
+      seen = 0;
+    }
+    if (index != seen || index >= 154 || !std::isfinite(x) || !std::isfinite(y))
+      return path + ": not the points 0 to 153 of each face, in order";
+    faces->back().points[index][0] = x;
+    faces->back().points[index][1] = y;
+    ++seen;
+  }
+  return faces->empty() || seen != 154 ? path + ": no complete face" : "";
+}
+
+void Measure(GalleryFace* face, int scale) {
+  float left = 1e9f, top = 1e9f, right = -1e9f, bottom = -1e9f;
+  for (int i = 0; i < 154; ++i) {
+    float& x = face->points[i][0];
+    float& y = face->points[i][1];
+    x = (x + 0.5f) * static_cast<float>(scale) - 0.5f;
+    y = (y + 0.5f) * static_cast<float>(scale) - 0.5f;
+    if (i > 56) continue;
+    left = std::min(left, x);
+    top = std::min(top, y);
+    right = std::max(right, x);
+    bottom = std::max(bottom, y);
+  }
+  face->box = {static_cast<int>(left), static_cast<int>(top), static_cast<int>(right) + 1,
+               static_cast<int>(bottom) + 1};
+  const double turn =
+      std::atan2(face->points[120][1] - face->points[121][1], face->points[121][0] - face->points[120][0]);
+  face->roll = (static_cast<int>(std::lround(turn * 180 / 3.14159265358979)) + 360) % 360;
+}
+
+std::vector<int> ReadLevels(const char* text) {
+  std::vector<int> levels;
+  while (*text != 0) {
+    char* end;
+    levels.push_back(static_cast<int>(std::strtol(text, &end, 10)));
+    if (end == text) return {};
+    text = *end == ',' ? end + 1 : end;
+  }
+  return levels;
+}
+
+bool EndsWith(const std::string& text, const char* end) {
+  const size_t length = std::strlen(end);
+  return text.size() >= length && text.compare(text.size() - length, length, end) == 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const std::string portrait = BELVISTA_SOURCE_DIR "/data/portrait/portrait";
+  const Subcommand* command = &kSubcommands[0];
+  std::string photo, points;
+  Task task;
+  int scale = 1;
+  for (int i = 1; i < argc; ++i) {
+    const std::string word = argv[i];
+    const char* value = i + 1 < argc ? argv[i + 1] : nullptr;
+    const auto named = std::find_if(std::begin(kSubcommands), std::end(kSubcommands),
+                                    [&](const Subcommand& row) { return word == row.name; });
+    if (i == 1 && named != std::end(kSubcommands)) {
+      command = &*named;
+    } else if (word == "--all") {
+      task.all = true;
+    } else if (word == "--video") {
+      task.video = true;
+    } else if (word == "--points") {
+      task.points = true;
+    } else if (word[0] == '-' && (word.size() < 2 || value == nullptr)) {
+      Usage();
+      return 2;
+    } else if (word == "--scale") {
+      scale = std::atoi(argv[++i]);
+    } else if (word == "--levels") {
+      task.levels = ReadLevels(argv[++i]);
+    } else if (word == "--look") {
+      task.look = argv[++i];
+    } else if (word == "-o") {
+      task.out = argv[++i];
+    } else if (word[0] == '-') {
+      Usage();
+      return 2;
+    } else if (EndsWith(word, ".png") || EndsWith(word, ".jpg") || EndsWith(word, ".jpeg")) {
+      photo = word;
+    } else if (EndsWith(word, ".csv") || word == "auto") {
+      points = word;
+    } else {
+      task.words.push_back(word);
+    }
+  }
+  if (scale < 1 || scale > 8 || task.levels.empty()) {
+    Usage();
+    return 2;
+  }
+  if (task.out.empty()) task.out = "out/gallery.png";
+  if (photo.empty()) photo = portrait + ".png";
+  if (points.empty()) points = photo == portrait + ".png" ? portrait + "-154.csv" : "auto";
+
+  std::string problem = ReadPicture(photo, &task.photo);
+  if (problem.empty() && points != "auto") problem = ReadPoints(points, &task.faces);
+  if (!problem.empty()) {
+    std::fprintf(stderr, "%s\n", problem.c_str());
+    return 1;
+  }
+  task.name = photo.substr(photo.find_last_of('/') + 1);
+  task.photo = Enlarge(task.photo, scale);
+  task.find_faces = points == "auto";
+  for (GalleryFace& face : task.faces) Measure(&face, scale);
+  return command->run(task);
+}
