@@ -16,8 +16,8 @@
 
 // Pixel formats. Chroma planes of 4:2:0 are half as wide and half as high as the picture.
 enum BelvistaPixelFormat : uint32_t {
-  BELVISTA_RGB565 = 0x101,       // 16 bits a pixel, red in the upper five
-  BELVISTA_BGR565 = 0x105,       // 16 bits a pixel, blue in the upper five
+  BELVISTA_BGR565 = 0x101,       // 16 bits a pixel, blue in the upper five
+  BELVISTA_RGB565 = 0x105,       // 16 bits a pixel, red in the upper five
   BELVISTA_BGR888 = 0x201,       // bytes B, G, R
   BELVISTA_RGB888 = 0x204,       // bytes R, G, B
   BELVISTA_BGRA8888 = 0x302,     // bytes B, G, R, A

@@ -37,15 +37,22 @@ class Engine {
     {
       std::lock_guard lock(mutex_);
       batch->next = batch->running = 0;
-      batch->link = nullptr;
       if (batch->count <= 0) return;
       Start();
-      WorkBatch** last = &open_;
-      while (*last != nullptr) last = &(*last)->link;
-      *last = batch;
+      Open(batch);
       wanted = std::min({sleeping_, static_cast<size_t>(batch->count), static_cast<size_t>(batch->limit)});
     }
     for (size_t i = 0; i < wanted; ++i) work_.notify_one();
+  }
+
+  void Extend(WorkBatch* batch, int64_t more) {
+    {
+      std::lock_guard lock(mutex_);
+      Start();
+      if (batch->next >= batch->count) Open(batch);
+      batch->count += more;
+    }
+    for (int64_t i = 0; i < more; ++i) work_.notify_one();
   }
 
   void Join(WorkBatch* batch) {
@@ -85,6 +92,13 @@ class Engine {
     batch->job(batch->argument, index);
     lock.lock();
     if (--batch->running == 0 && batch->next >= batch->count) done_.notify_all();
+  }
+
+  void Open(WorkBatch* batch) {
+    WorkBatch** last = &open_;
+    while (*last != nullptr) last = &(*last)->link;
+    *last = batch;
+    batch->link = nullptr;
   }
 
   void Close(WorkBatch* batch) {
@@ -130,6 +144,7 @@ Engine& TheEngine() {
 WorkerLease::WorkerLease() { TheEngine().AddLease(); }
 WorkerLease::~WorkerLease() { TheEngine().DropLease(); }
 void WorkerLease::Post(WorkBatch* batch) const { TheEngine().Post(batch); }
+void WorkerLease::Extend(WorkBatch* batch, int64_t more) const { TheEngine().Extend(batch, more); }
 void WorkerLease::Join(WorkBatch* batch) const { TheEngine().Join(batch); }
 bool WorkerLease::Finished(const WorkBatch* batch) const { return TheEngine().Finished(batch); }
 

@@ -30,6 +30,8 @@ class WorkerLease {
 
   // Hands the batch to the workers and returns. It stays where it is until joined.
   void Post(WorkBatch* batch) const;
+  // Adds `more` jobs to a batch that is running, ended or still all zero; its count grows.
+  void Extend(WorkBatch* batch, int64_t more) const;
   // Helps with the batch's open jobs, then waits until all are done.
   void Join(WorkBatch* batch) const;
   // True when every job has ended; does not wait.

@@ -1,0 +1,150 @@
+#include "imgconv/convert.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "imgconv/pairs.h"
+#include "imgconv/planes.h"
+#include "imgconv/stripes.h"
+#include "imgconv/task_pool.h"
+#include "platform/result.h"
+
+struct ImgConvContext {
+  TaskPool* pool;
+  uint32_t stripes;  // 4 a worker
+};
+
+namespace imgconv {
+namespace {
+
+constexpr int32_t kPoolBusy = -6;
+constexpr uint32_t kWorkers = 4, kMostStripes = 32;
+
+// Planes, sizes and pitches of the whole pictures, so that no stripe has to refuse.
+int32_t Check(const Pair& pair, const ImageDesc& source, const ImageDesc& destination) {
+  for (const ImageDesc* picture : {&source, &destination})
+    for (int p = 0; p < PlaneCount(picture->format); ++p)
+      if (picture->plane[p] == nullptr) return kErrorGeneral;
+  if (source.width != destination.width || source.height != destination.height || source.width < pair.min_width ||
+      source.height < pair.min_height)
+    return kErrorInvalidArgument;
+  // An odd last column that is converted needs its own chroma sample.
+  const int32_t width = pair.all_columns && source.width < INT32_MAX ? (source.width + 1) & ~1 : source.width;
+  for (const ImageDesc* picture : {&source, &destination})
+    for (int p = 0; p < PlaneCount(picture->format); ++p)
+      if (picture->pitch[p] < PayloadOf(picture->format, p == 0 ? source.width : width, source.height, p).row_bytes)
+        return kErrorInvalidArgument;
+  return kOk;
+}
+
+int32_t Convert(ImgConvContext* context, const Pair* pair, const ImageDesc* source, const ImageDesc* destination,
+                uint8_t alpha) {
+  if (pair == nullptr) return kErrorInvalidArgument;
+  if (const int32_t refused = Check(*pair, *source, *destination); refused != kOk) return refused;
+  if (pair->kind == Kind::kQuarter) return ConvertRows(*pair, *source, *destination, alpha);
+  return InStripes(context, destination->height, 2, [&](int32_t first, int32_t end) {
+    return ConvertRows(*pair, RowsOf(*source, first, end - first), RowsOf(*destination, first, end - first), alpha);
+  });
+}
+
+struct Stripe {
+  StripeFunction run;
+  void* argument;
+  int32_t first, end, result, id;
+};
+
+}  // namespace
+
+int32_t RunStripes(ImgConvContext* context, int32_t height, int32_t unit, StripeFunction run, void* argument) {
+  if (context == nullptr) return run(argument, 0, height);
+  Stripe stripes[kMostStripes];
+  const int32_t count = static_cast<int32_t>(context->stripes);
+  int32_t rest = height / unit, row = 0, result = kOk;
+  for (int32_t i = 0; i < count; ++i) {
+    const int32_t share = rest / (count - i);  // the last stripe takes what is left, and an incomplete unit
+    rest -= share;
+    const int32_t end = i == count - 1 ? height : row + share * unit;
+    Stripe& stripe = stripes[i] = {run, argument, row, end, kOk, -1};
+    row = end;
+    if (stripe.first == stripe.end) continue;
+    const auto task = [](void* item) {
+      auto* own = static_cast<Stripe*>(item);
+      return own->result = own->run(own->argument, own->first, own->end);
+    };
+    stripe.id = TaskPool_Submit(context->pool, task, &stripe);
+    if (stripe.id < 0) task(&stripe);  // somebody else fills the pool
+  }
+  for (int32_t i = 0; i < count; ++i) {
+    if (stripes[i].id >= 0) TaskPool_Wait(context->pool, stripes[i].id);
+    if (result == kOk) result = stripes[i].result;
+  }
+  return result;
+}
+
+}  // namespace imgconv
+
+using imgconv::FindPair;
+
+ImgConvContext* CVT_Create(TMemHandle memory) {
+  TaskPool* pool = TaskPool_Create(nullptr, imgconv::kWorkers);
+  if (pool == nullptr) return nullptr;
+  TaskPool_BringCpusOnline(pool);
+  auto* context = static_cast<ImgConvContext*>(TMemAlloc(memory, sizeof(ImgConvContext)));
+  if (context == nullptr) {
+    TaskPool_RestoreCpusOnline(pool);
+    TaskPool_Destroy(pool);
+    return nullptr;
+  }
+  *context = {pool, 4 * std::max(1u, TaskPool_GetThreadCount(pool))};
+  return context;
+}
+
+int32_t CVT_Destroy(TMemHandle memory, ImgConvContext* context) {
+  if (context == nullptr) return kErrorGeneral;
+  TaskPool_RestoreCpusOnline(context->pool);
+  if (TaskPool_Destroy(context->pool) < 0) return imgconv::kPoolBusy;
+  TMemFree(memory, context);
+  return kOk;
+}
+
+int32_t CVT_GetKernelIndex(const ImageDesc* source, const ImageDesc* destination) {
+  const imgconv::Pair* pair = FindPair(source->format, destination->format);
+  return pair != nullptr ? pair->slot : -1;
+}
+
+int32_t CVT_Convert(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, const uint8_t* alpha) {
+  if (context == nullptr || source == nullptr || destination == nullptr) return kErrorGeneral;
+  const imgconv::Pair* pair = FindPair(source->format, destination->format);
+  return imgconv::Convert(context, pair != nullptr && pair->slot >= 0 ? pair : nullptr, source, destination,
+                          alpha != nullptr ? *alpha : 255);
+}
+
+int32_t CVT_ConvertDirect(const ImageDesc* source, ImageDesc* destination, uint8_t alpha) {
+  if (source == nullptr || destination == nullptr) return kErrorGeneral;
+  const imgconv::Pair* pair = FindPair(source->format, destination->format);
+  return imgconv::Convert(nullptr, pair != nullptr && pair->direct ? pair : nullptr, source, destination, alpha);
+}
+
+// 0x605 is 0x601 with its chroma planes exchanged; few pairs name it.
+static ImageDesc AsI420(const ImageDesc& picture) {
+  ImageDesc view = picture;
+  if (view.format != BELVISTA_YV12) return view;
+  view.format = BELVISTA_I420;
+  std::swap(view.plane[1], view.plane[2]);
+  std::swap(view.pitch[1], view.pitch[2]);
+  return view;
+}
+
+static uint32_t AsI420(uint32_t format) { return format == BELVISTA_YV12 ? uint32_t{BELVISTA_I420} : format; }
+
+bool CVT_CanConvert(uint32_t from, uint32_t to) {
+  return FindPair(from, to) != nullptr || FindPair(AsI420(from), AsI420(to)) != nullptr;
+}
+
+int32_t CVT_ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha) {
+  if (source == nullptr || destination == nullptr) return kErrorGeneral;
+  if (const imgconv::Pair* pair = FindPair(source->format, destination->format))
+    return imgconv::Convert(context, pair, source, destination, alpha);
+  const ImageDesc from = AsI420(*source), to = AsI420(*destination);
+  return imgconv::Convert(context, FindPair(from.format, to.format), &from, &to, alpha);
+}

@@ -1,0 +1,271 @@
+#include "imgconv/formats.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "imgconv/layout.h"
+#include "platform/result.h"
+
+namespace imgconv {
+namespace {
+
+constexpr Layout Rgb(uint32_t code, uint8_t number, uint8_t bytes, Order order) {
+  return {code, number, Family::kRgb, bytes, 0, 0, false, false, order};
+}
+constexpr Layout Packed(uint32_t code, uint8_t number, bool v_first, bool chroma_first) {
+  return {code, number, Family::kPacked422, 2, 1, 0, v_first, chroma_first, {}};
+}
+constexpr Layout Planar(uint32_t code, uint8_t number, uint8_t right, uint8_t down, bool v_first = false) {
+  return {code, number, Family::kPlanar, 1, right, down, v_first, false, {}};
+}
+constexpr Layout Pairs(uint32_t code, uint8_t number, uint8_t right, uint8_t down, bool v_first) {
+  return {code, number, Family::kSemiPlanar, 1, right, down, v_first, false, {}};
+}
+constexpr Layout Plain(uint32_t code, uint8_t number, uint8_t bytes) {
+  return {code, number, Family::kCopyOnly, bytes, 0, 0, false, false, {}};
+}
+
+constexpr Layout kLayouts[] = {
+    Rgb(BELVISTA_BGR888, 130, 3, Order::kBgr),
+    Rgb(BELVISTA_RGB888, 131, 3, Order::kRgb),
+    Rgb(BELVISTA_BGRA8888, 128, 4, Order::kBgra),
+    Rgb(BELVISTA_ARGB8888, 129, 4, Order::kArgb),
+    Rgb(BELVISTA_RGBA8888, 148, 4, Order::kRgba),
+    Rgb(BELVISTA_BGR565, 132, 2, Order::kBlueHigh),
+    Rgb(BELVISTA_RGB565, 133, 2, Order::kRedHigh),
+    {kFormatYuvPacked, 0, Family::kPacked444, 3, 0, 0, false, false, {}},
+    Packed(BELVISTA_YUYV, 5, false, false),
+    Packed(kFormatYvyu, 0, true, false),
+    Packed(kFormatUyvy, 0, false, true),
+    Packed(kFormatVyuy, 0, true, true),
+    Planar(BELVISTA_I420, 3, 1, 1),
+    Planar(BELVISTA_I440, 7, 0, 1),
+    Planar(BELVISTA_I422, 6, 1, 0),
+    Planar(BELVISTA_I444, 8, 0, 0),
+    Planar(BELVISTA_YV12, 4, 1, 1, true),
+    Planar(kFormatYvu444, 0, 0, 0, true),
+    Pairs(BELVISTA_NV12, 2, 1, 1, false),
+    Pairs(BELVISTA_NV21, 1, 1, 1, true),
+    Pairs(kFormatNv16, 0, 1, 0, false),
+    Pairs(BELVISTA_QUARTER_CHROMA, 9, 2, 2, true),
+    Plain(BELVISTA_GREY, 134, 1),
+    Plain(0xc02, 135, 2),
+    Plain(0xd09, 144, 2),
+    Plain(0xd0a, 145, 2),
+    Plain(0xd0b, 146, 2),
+    Plain(0xd0c, 147, 2),
+    Plain(0xe81, 150, 2),
+    // Known by number, but without a rule for buffers.
+    Plain(0xd01, 136, 0),
+    Plain(0xd02, 137, 0),
+    Plain(0xd03, 138, 0),
+    Plain(0xd04, 139, 0),
+    Plain(0xd05, 140, 0),
+    Plain(0xd06, 141, 0),
+    Plain(0xd07, 142, 0),
+    Plain(0xd08, 143, 0),
+    Plain(0xe01, 149, 0),
+};
+
+const Layout* ByNumber(int32_t number) {
+  for (const Layout& layout : kLayouts)
+    if (number != 0 && layout.number == number) return layout.pixel_bytes != 0 ? &layout : nullptr;
+  return nullptr;
+}
+
+int Planes(const Layout& layout) {
+  if (layout.pixel_bytes == 0) return 0;
+  return layout.family == Family::kPlanar ? 3 : layout.family == Family::kSemiPlanar ? 2 : 1;
+}
+
+// Rows of a plane as buffers count them: 0x805 keeps a chroma plane of half the height.
+int64_t RowsOfPlane(const Layout& layout, int32_t height, int plane) {
+  return plane == 0 ? height : height >> std::min<int>(layout.down, 1);
+}
+
+int64_t RowBytes(const Layout& layout, int32_t width, int plane) {
+  if (plane == 0) return int64_t{width} * layout.pixel_bytes;
+  return layout.family == Family::kSemiPlanar ? width : width >> layout.right;
+}
+
+// The byte count of one picture; the planes start behind each other.
+int64_t SplitBuffer(const Layout& layout, int32_t height, const int32_t pitch[3], int64_t start[4]) {
+  int64_t size = 0;
+  for (int p = 0; p < Planes(layout); ++p) {
+    start[p] = size;
+    size += pitch[p] * RowsOfPlane(layout, height, p);
+  }
+  return size;
+}
+
+void CopyPlane(const uint8_t* from, int64_t from_pitch, uint8_t* to, int64_t to_pitch, PlaneSize size) {
+  if (from == to) return;
+  if (from_pitch == to_pitch && from_pitch == size.row_bytes) {
+    std::memcpy(to, from, static_cast<size_t>(size.row_bytes * size.rows));
+    return;
+  }
+  for (int64_t y = 0; y < size.rows; ++y)
+    std::memcpy(to + y * to_pitch, from + y * from_pitch, static_cast<size_t>(size.row_bytes));
+}
+
+}  // namespace
+
+const Layout* FindLayout(uint32_t code) {
+  for (const Layout& layout : kLayouts)
+    if (layout.code == code) return &layout;
+  return nullptr;
+}
+
+int PlaneCount(uint32_t format) {
+  const Layout* layout = FindLayout(format);
+  return layout != nullptr ? Planes(*layout) : 0;
+}
+
+PlaneSize PayloadOf(uint32_t format, int32_t width, int32_t height, int plane) {
+  const Layout* layout = FindLayout(format);
+  if (layout == nullptr || plane < 0 || plane >= Planes(*layout)) return {};
+  return {RowBytes(*layout, width, plane), RowsOfPlane(*layout, height, plane)};
+}
+
+bool IsComplete(const ImageDesc& picture) {
+  const int planes = PlaneCount(picture.format);
+  if (planes == 0 || picture.width < 1 || picture.height < 1) return false;
+  for (int p = 0; p < planes; ++p)
+    if (picture.plane[p] == nullptr ||
+        picture.pitch[p] < PayloadOf(picture.format, picture.width, picture.height, p).row_bytes)
+      return false;
+  return true;
+}
+
+void CopyRows(const ImageDesc& source, const ImageDesc& destination) {
+  for (int p = 0; p < PlaneCount(source.format); ++p)
+    CopyPlane(source.plane[p], source.pitch[p], destination.plane[p], destination.pitch[p],
+              PayloadOf(source.format, source.width, source.height, p));
+}
+
+ImageDesc RowsOf(const ImageDesc& picture, int32_t first, int32_t rows) {
+  ImageDesc view = picture;
+  view.height = rows;
+  const Layout* layout = FindLayout(picture.format);
+  for (int p = 0; layout != nullptr && p < Planes(*layout); ++p)
+    if (view.plane[p] != nullptr) view.plane[p] += int64_t{p == 0 ? first : first >> layout->down} * picture.pitch[p];
+  return view;
+}
+
+MemBlock<uint8_t> MakeWorkPicture(TMemHandle memory, int32_t width, int32_t height, ImageDesc* picture) {
+  *picture = {};
+  if (width < 1 || height < 1 || width == INT32_MAX || height == INT32_MAX) return {};
+  const int32_t pitch = (width + 1) & ~1;
+  MemBlock<uint8_t> pixels(memory, pitch * (int64_t{height} + (height + 1) / 2));
+  if (pixels)
+    *picture = {BELVISTA_NV21, width, height, 0, {pixels.get(), pixels.get() + int64_t{pitch} * height}, {pitch, pitch}};
+  return pixels;
+}
+
+}  // namespace imgconv
+
+using imgconv::ByNumber;
+using imgconv::Layout;
+using imgconv::Planes;
+
+ImageDesc CVT_EvenPart(const ImageDesc& picture) {
+  const int32_t mask = picture.format == BELVISTA_QUARTER_CHROMA ? ~3 : ~1;
+  ImageDesc part = picture;
+  part.width &= mask;
+  part.height &= mask;
+  return part;
+}
+
+int32_t Belvista_MapFormat(uint32_t code) {
+  const Layout* layout = imgconv::FindLayout(code);
+  return layout != nullptr ? layout->number : 0;
+}
+
+int32_t Belvista_FormatBufferSize(int32_t, int32_t height, int32_t number, const int32_t pitch[3]) {
+  const Layout* layout = ByNumber(number);
+  int64_t start[4];
+  const int64_t size = layout != nullptr ? imgconv::SplitBuffer(*layout, height, pitch, start) : 0;
+  return size == static_cast<int32_t>(size) ? static_cast<int32_t>(size) : 0;
+}
+
+void Belvista_DefaultPitches(int32_t width, int32_t number, int32_t pitch[3], int32_t align, int32_t bytes_per_sample) {
+  std::fill_n(pitch, 3, 0);
+  const Layout* layout = ByNumber(number);
+  if (layout == nullptr || align < 0) return;
+  // RGB, grey and one more code have their sample size in the format.
+  const bool fixed = number >= 128 && (number <= 135 || number == 148);
+  for (int p = 0; p < Planes(*layout); ++p) {
+    int64_t bytes = imgconv::RowBytes(*layout, width, p) * (fixed ? 1 : bytes_per_sample);
+    if (align > 0) bytes = (bytes + align - 1) / align * align;
+    pitch[p] = bytes == static_cast<int32_t>(bytes) ? static_cast<int32_t>(bytes) : 0;
+  }
+}
+
+int32_t Belvista_SplitPlanes(int32_t, int32_t height, int32_t number, uint8_t* base, const int32_t pitch[3],
+                             uint8_t* plane[4]) {
+  std::fill_n(plane, 4, nullptr);
+  if (base == nullptr) return kPublicInvalidArgument;
+  const Layout* layout = ByNumber(number);
+  if (layout == nullptr) return kPublicCannotProcess;
+  int64_t start[4];
+  imgconv::SplitBuffer(*layout, height, pitch, start);
+  for (int p = 0; p < Planes(*layout); ++p) plane[p] = base + start[p];
+  return kOk;
+}
+
+int32_t Belvista_AllocImage(ImageDesc* picture, int32_t align) {
+  const int32_t number = Belvista_MapFormat(picture->format);
+  int32_t pitch[3];
+  if (picture->pitch[0] >= 1) {
+    std::copy_n(picture->pitch, 3, pitch);
+  } else {
+    Belvista_DefaultPitches(picture->width, number, pitch, align, 1);
+  }
+  const int32_t size = Belvista_FormatBufferSize(picture->width, picture->height, number, pitch);
+  if (size == 0) {
+    TMemFree(nullptr, picture->plane[0]);
+    picture->plane[0] = nullptr;
+    return 0;
+  }
+  picture->plane[0] = static_cast<uint8_t*>(TMemAlloc(nullptr, size));
+  if (picture->plane[0] == nullptr) return 0;
+  std::copy_n(pitch, 3, picture->pitch);
+  Belvista_SplitPlanes(picture->width, picture->height, number, picture->plane[0], pitch, picture->plane);
+  return size;
+}
+
+int32_t Belvista_CopyImage(const ImageDesc* source, ImageDesc* destination, uint32_t flags) {
+  if (source == nullptr || destination == nullptr || source->plane[0] == nullptr || destination->plane[0] == nullptr ||
+      source->width != destination->width || source->height != destination->height ||
+      source->format != destination->format)
+    return kPublicInvalidArgument;
+  const int32_t number = Belvista_MapFormat(source->format);
+  const int32_t size = Belvista_FormatBufferSize(source->width, source->height, number, source->pitch);
+  if (size < 1) return kPublicCannotProcess;
+  const Layout& layout = *ByNumber(number);
+
+  ImageDesc from = *source, to = *destination;
+  if ((flags & 1) != 0) {
+    Belvista_SplitPlanes(from.width, from.height, number, from.plane[0], from.pitch, from.plane);
+    Belvista_SplitPlanes(to.width, to.height, number, to.plane[0], to.pitch, to.plane);
+  }
+  bool tighter = false;  // the destination has no room for the source's rows
+  for (int p = 0; p < Planes(layout); ++p) {
+    if (from.plane[p] == nullptr || to.plane[p] == nullptr) return kPublicInvalidArgument;
+    tighter |= to.pitch[p] != 0 && from.pitch[p] > to.pitch[p];
+  }
+  if (tighter) {
+    if (!imgconv::IsComplete(from) || !imgconv::IsComplete(to)) return kPublicInvalidArgument;
+    imgconv::CopyRows(from, to);
+    return kOk;
+  }
+  std::copy_n(source->pitch, 4, destination->pitch);
+  if ((flags & 1) != 0) {
+    if (from.plane[0] != to.plane[0]) std::memcpy(to.plane[0], from.plane[0], static_cast<size_t>(size));
+    return kOk;
+  }
+  for (int p = 0; p < Planes(layout); ++p)
+    imgconv::CopyPlane(from.plane[p], from.pitch[p], to.plane[p], from.pitch[p],
+                       {from.pitch[p], imgconv::RowsOfPlane(layout, from.height, p)});
+  return kOk;
+}

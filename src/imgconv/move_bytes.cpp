@@ -1,0 +1,111 @@
+// Rows whose bytes only move, and the one that adds a change.
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "imgconv/move_bytes.cpp"
+#include "hwy/foreach_target.h"
+// The target list comes first.
+#include "hwy/highway.h"
+#include "imgconv/pixels-inl.h"
+#include "imgconv/rows.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace imgconv {
+namespace HWY_NAMESPACE {
+namespace {
+
+template <Order from, Order to>
+void Repack(const uint8_t* HWY_RESTRICT source, uint8_t* HWY_RESTRICT destination, int64_t pixels, uint8_t alpha) {
+  constexpr int kFrom = BytesOf(from).size, kTo = BytesOf(to).size;
+  const auto step = static_cast<int64_t>(hn::Lanes(Bytes()));
+  int64_t x = 0;
+  for (; x + step <= pixels; x += step) {
+    Vec r, g, b;
+    LoadPixels<from>(source + x * kFrom, r, g, b);
+    StorePixels<to>(r, g, b, hn::Set(Bytes(), alpha), destination + x * kTo);
+  }
+  for (; x < pixels; ++x) StorePixel<to>(LoadPixel<from>(source + x * kFrom), alpha, destination + x * kTo);
+}
+
+RepackRow Find(Order from, Order to) {
+  using O = Order;
+  struct {
+    O from, to;
+    RepackRow row;
+  } const rows[] = {
+      {O::kBgr, O::kBlueHigh, Repack<O::kBgr, O::kBlueHigh>}, {O::kBgr, O::kRedHigh, Repack<O::kBgr, O::kRedHigh>},
+      {O::kRgb, O::kBlueHigh, Repack<O::kRgb, O::kBlueHigh>}, {O::kRgb, O::kRedHigh, Repack<O::kRgb, O::kRedHigh>},
+      {O::kRgb, O::kBgr, Repack<O::kRgb, O::kBgr>},           {O::kBgr, O::kArgb, Repack<O::kBgr, O::kArgb>},
+      {O::kRgb, O::kArgb, Repack<O::kRgb, O::kArgb>},         {O::kRgba, O::kBgr, Repack<O::kRgba, O::kBgr>},
+      {O::kBlueHigh, O::kBgr, Repack<O::kBlueHigh, O::kBgr>}, {O::kRedHigh, O::kBgr, Repack<O::kRedHigh, O::kBgr>},
+  };
+  for (const auto& entry : rows)
+    if (entry.from == from && entry.to == to) return entry.row;
+  return nullptr;
+}
+
+void Split(const uint8_t* HWY_RESTRICT pairs, uint8_t* HWY_RESTRICT first, uint8_t* HWY_RESTRICT second,
+           int64_t count) {
+  const Bytes d;
+  const auto step = static_cast<int64_t>(hn::Lanes(d));
+  int64_t i = 0;
+  for (; i + step <= count; i += step) {
+    Vec a, b;
+    hn::LoadInterleaved2(d, pairs + 2 * i, a, b);
+    hn::StoreU(a, d, first + i);
+    hn::StoreU(b, d, second + i);
+  }
+  for (; i < count; ++i) {
+    first[i] = pairs[2 * i];
+    second[i] = pairs[2 * i + 1];
+  }
+}
+
+void Join(const uint8_t* HWY_RESTRICT first, const uint8_t* HWY_RESTRICT second, uint8_t* HWY_RESTRICT pairs,
+          int64_t count) {
+  const Bytes d;
+  const auto step = static_cast<int64_t>(hn::Lanes(d));
+  int64_t i = 0;
+  for (; i + step <= count; i += step)
+    hn::StoreInterleaved2(hn::LoadU(d, first + i), hn::LoadU(d, second + i), d, pairs + 2 * i);
+  for (; i < count; ++i) {
+    pairs[2 * i] = first[i];
+    pairs[2 * i + 1] = second[i];
+  }
+}
+
+void Add(const uint8_t* source, const uint8_t* HWY_RESTRICT before, const uint8_t* HWY_RESTRICT after, uint8_t* out,
+         int64_t count) {
+  const Bytes d;
+  const auto step = static_cast<int64_t>(hn::Lanes(d));
+  int64_t i = 0;
+  for (; i + step <= count; i += step) {
+    const Vec old = hn::LoadU(d, before + i), now = hn::LoadU(d, after + i);
+    hn::StoreU(hn::SaturatedSub(hn::SaturatedAdd(hn::LoadU(d, source + i), hn::SaturatedSub(now, old)),
+                                hn::SaturatedSub(old, now)),
+               d, out + i);
+  }
+  for (; i < count; ++i) out[i] = static_cast<uint8_t>(HoldByte(source[i] + after[i] - before[i]));
+}
+
+}  // namespace
+}  // namespace HWY_NAMESPACE
+}  // namespace imgconv
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace imgconv {
+HWY_EXPORT(Find);
+HWY_EXPORT(Split);
+HWY_EXPORT(Join);
+HWY_EXPORT(Add);
+RepackRow FindRepackRow(Order from, Order to) { return HWY_DYNAMIC_DISPATCH(Find)(from, to); }
+void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t count) {
+  HWY_DYNAMIC_DISPATCH(Split)(pairs, first, second, count);
+}
+void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int64_t count) {
+  HWY_DYNAMIC_DISPATCH(Join)(first, second, pairs, count);
+}
+void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count) {
+  HWY_DYNAMIC_DISPATCH(Add)(source, before, after, out, count);
+}
+}  // namespace imgconv
+#endif

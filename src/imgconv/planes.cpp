@@ -1,0 +1,179 @@
+#include "imgconv/planes.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "imgconv/colour.h"
+
+namespace imgconv {
+namespace {
+
+// Rows are handled a piece at a time, so that what lies between source and destination stays in the first cache.
+constexpr int64_t kPiece = 2048;
+
+struct Scratch {
+  uint8_t y[kPiece], u[kPiece], v[kPiece], pairs[kPiece];
+};
+
+// Luma, and a chroma sample a pixel pair. Chroma is null where none is wanted.
+struct Samples {
+  const uint8_t *y, *u, *v;
+};
+struct Room {
+  uint8_t *y, *u, *v;
+};
+
+uint8_t* At(const ImageDesc& picture, int plane, int64_t row, int64_t byte) {
+  return picture.plane[plane] + row * picture.pitch[plane] + byte;
+}
+
+// Where the samples of a piece may be put so that they need no further move; else the scratch.
+Room RoomIn(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x,
+            Scratch* scratch) {
+  Room room = {scratch->y, scratch->u, scratch->v};
+  if (layout.pixel_bytes == 1) room.y = At(picture, 0, row, x);
+  if (layout.family == Family::kPlanar && layout.right == 1 && chroma_row >= 0) {
+    room.u = At(picture, layout.v_first ? 2 : 1, chroma_row, x / 2);
+    room.v = At(picture, layout.v_first ? 1 : 2, chroma_row, x / 2);
+  }
+  return room;
+}
+
+Samples Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x, int64_t pixels,
+             const Room& room, Scratch* scratch) {
+  const int64_t pairs = pixels / 2;
+  const bool chroma = chroma_row >= 0;
+  uint8_t *const first = layout.v_first ? room.v : room.u, *const second = layout.v_first ? room.u : room.v;
+  const Samples moved = {room.y, room.u, room.v};
+  const uint8_t* packed = At(picture, 0, row, x * layout.pixel_bytes);
+  switch (layout.family) {
+    case Family::kPlanar: {
+      if (!chroma) return {packed, nullptr, nullptr};
+      const uint8_t* one = At(picture, 1, chroma_row, x >> layout.right);
+      const uint8_t* two = At(picture, 2, chroma_row, x >> layout.right);
+      if (layout.right == 1) return layout.v_first ? Samples{packed, two, one} : Samples{packed, one, two};
+      SplitPairs(one, first, scratch->pairs, pairs);  // even columns only
+      SplitPairs(two, second, scratch->pairs, pairs);
+      return {packed, room.u, room.v};
+    }
+    case Family::kSemiPlanar:
+      if (!chroma) return {packed, nullptr, nullptr};
+      SplitPairs(At(picture, 1, chroma_row, x), first, second, pairs);
+      return {packed, room.u, room.v};
+    case Family::kPacked422:
+      SplitPairs(packed, layout.chroma_first ? scratch->pairs : room.y, layout.chroma_first ? room.y : scratch->pairs,
+                 pixels);
+      if (chroma) SplitPairs(scratch->pairs, first, second, pairs);
+      return moved;
+    default:  // bytes Y, U, V
+      for (int64_t i = 0; i < pixels; ++i) room.y[i] = packed[3 * i];
+      for (int64_t i = 0; chroma && i < pairs; ++i) {
+        room.u[i] = packed[6 * i + 1];
+        room.v[i] = packed[6 * i + 2];
+      }
+      return moved;
+  }
+}
+
+void Write(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x, int64_t pixels,
+           const Samples& samples, Scratch* scratch) {
+  const int64_t pairs = (pixels + 1) / 2;
+  const uint8_t *first = layout.v_first ? samples.v : samples.u, *second = layout.v_first ? samples.u : samples.v;
+  uint8_t* packed = At(picture, 0, row, x * layout.pixel_bytes);
+  const auto copy = [](uint8_t* to, const uint8_t* from, int64_t count) {
+    if (to != from) std::memcpy(to, from, static_cast<size_t>(count));
+  };
+  if (layout.family == Family::kPacked422) {
+    JoinPairs(first, second, scratch->pairs, pairs);
+    JoinPairs(layout.chroma_first ? scratch->pairs : samples.y, layout.chroma_first ? samples.y : scratch->pairs,
+              packed, pixels);
+    return;
+  }
+  if (layout.family == Family::kPacked444) {
+    for (int64_t i = 0; i < pixels; ++i) {
+      packed[3 * i] = samples.y[i];
+      packed[3 * i + 1] = samples.u[i / 2];
+      packed[3 * i + 2] = samples.v[i / 2];
+    }
+    return;
+  }
+  copy(packed, samples.y, pixels);
+  if (chroma_row < 0) return;
+  if (layout.family == Family::kSemiPlanar) {
+    JoinPairs(first, second, At(picture, 1, chroma_row, x), pairs);
+  } else if (layout.right == 1) {
+    copy(At(picture, 1, chroma_row, x / 2), first, pairs);
+    copy(At(picture, 2, chroma_row, x / 2), second, pairs);
+  } else {  // both columns of the pair get its sample
+    JoinPairs(first, first, At(picture, 1, chroma_row, x), pairs);
+    JoinPairs(second, second, At(picture, 2, chroma_row, x), pairs);
+  }
+}
+
+// 0x608: chroma for every pixel. No caller is in a hurry for it.
+void ToFullChroma(const ImageDesc& source, const ImageDesc& destination) {
+  for (int64_t y = 0; y < destination.height; ++y)
+    for (int64_t x = 0; x < destination.width; ++x) {
+      const Rgb pixel = LoadPixel<Order::kRgb>(At(source, 0, y, 3 * x));
+      *At(destination, 0, y, x) = static_cast<uint8_t>(FixedLuma(pixel));
+      PixelToChroma<ToYuvForm::kFixed>(pixel, At(destination, 2, y, x), At(destination, 1, y, x));
+    }
+}
+
+}  // namespace
+
+int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha) {
+  const Layout &from = *FindLayout(pair.from), &to = *FindLayout(pair.to);
+  const int64_t width = pair.all_columns ? destination.width : destination.width & ~1;
+  const int64_t height = pair.row_pairs ? destination.height & ~1 : destination.height;
+  const auto to_rgb_form = static_cast<ToRgbForm>(pair.form);
+  const auto to_yuv_form = static_cast<ToYuvForm>(pair.form);
+
+  if (pair.kind == Kind::kQuarter)
+    return pair.to == BELVISTA_QUARTER_CHROMA ? ShrinkChroma(source, destination) : SpreadChroma(source, destination);
+  if (pair.to == kFormatYvu444) {
+    ToFullChroma(source, destination);
+    return 0;
+  }
+  if (pair.kind == Kind::kRepack) {
+    const RepackRow repack = FindRepackRow(from.order, to.order);
+    for (int64_t y = 0; y < height; ++y) repack(At(source, 0, y, 0), At(destination, 0, y, 0), width, 255);
+    return 0;
+  }
+
+  const ToRgbRow to_rgb = pair.kind == Kind::kToRgb ? FindToRgbRow(to_rgb_form, to.order) : nullptr;
+  const ToYuvRow to_yuv = pair.kind == Kind::kToYuv ? FindToYuvRow(to_yuv_form, from.order) : nullptr;
+  // A caller's 4:2:0 picture has height / 2 rows of chroma. Those made from RGB serve an odd last row, too.
+  const int64_t chroma_rows = to_yuv != nullptr ? (height + 1) / 2 : destination.height / 2;
+  const int64_t single = to_yuv_form == ToYuvForm::kFloat ? (width - 1) / 8 * 8 : 0;
+  Scratch scratch;
+  for (int64_t y = 0; y < height; ++y) {
+    const int64_t read_row = from.down == 1 ? std::min(y / 2, destination.height / int64_t{2} - 1)
+                             : pair.row_pairs ? y & ~int64_t{1}
+                                              : y;
+    int64_t write_row = to.down == 1 ? y / 2 : y;
+    if (to.down == 1 && (y % 2 != 0 || write_row >= chroma_rows)) write_row = -1;  // no chroma on this row
+    for (int64_t x = 0; x < width; x += kPiece) {
+      const int64_t pixels = std::min(kPiece, width - x);
+      if (to_rgb != nullptr) {
+        const Room room = {scratch.y, scratch.u, scratch.v};
+        const Samples samples = Read(from, source, y, read_row, x, pixels, room, &scratch);
+        to_rgb(samples.y, samples.u, samples.v, At(destination, 0, y, x * to.pixel_bytes), pixels, alpha);
+        continue;
+      }
+      const Room room = RoomIn(to, destination, y, write_row, x, &scratch);
+      Samples samples = {room.y, room.u, room.v};
+      if (to_yuv != nullptr) {
+        const bool chroma = write_row >= 0;
+        to_yuv(At(source, 0, y, x * from.pixel_bytes), room.y, chroma ? room.u : nullptr, chroma ? room.v : nullptr,
+               pixels, std::clamp<int64_t>(single - x, 0, pixels));
+      } else {
+        samples = Read(from, source, y, write_row >= 0 ? read_row : -1, x, pixels, room, &scratch);
+      }
+      Write(to, destination, y, write_row, x, pixels, samples, &scratch);
+    }
+  }
+  return 0;
+}
+
+}  // namespace imgconv

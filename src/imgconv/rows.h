@@ -1,0 +1,48 @@
+// Row functions: they know pixels, and nothing of pitches, planes or threads. Each is compiled for every vector target
+// and picked at run time.
+#pragma once
+
+#include <cstdint>
+
+#include "imgconv/layout.h"
+
+namespace imgconv {
+
+// How YUV becomes RGB. Each form is full-range BT.601; they differ in rounding, and sister formats differ in the form.
+enum class ToRgbForm : uint8_t {
+  kJoint,   // the sum of a component is rounded once
+  kTerm,    // every product is cut down by itself
+  kSingle,  // single precision, truncated
+};
+
+// How RGB becomes YUV.
+enum class ToYuvForm : uint8_t {
+  kFixed,      // luma (19 R + 38 G + 7 B) / 64; chroma 9/16 (B - Y) and 91/128 (R - Y)
+  kFixedRgba,  // the same with 23/32 (R - Y)
+  kFixedBgra,  // the same with 1/2 (B - Y) and 7/8 (R - Y)
+  kFloat,      // single precision, the row's end in double precision
+};
+
+// `pixels` is even; u and v hold a sample a pixel pair.
+using ToRgbRow = void (*)(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* rgb, int64_t pixels,
+                          uint8_t alpha);
+// Null for a combination that no pair of formats uses.
+ToRgbRow FindToRgbRow(ToRgbForm form, Order order);
+
+// Chroma comes from the left pixel of each pair, also of a last single one; u and v may be null. `single`: so many
+// pixels from the left are computed in single precision (kFloat only).
+using ToYuvRow = void (*)(const uint8_t* rgb, uint8_t* y, uint8_t* u, uint8_t* v, int64_t pixels, int64_t single);
+ToYuvRow FindToYuvRow(ToYuvForm form, Order order);
+
+// Moves pixels from one order to another.
+using RepackRow = void (*)(const uint8_t* from, uint8_t* to, int64_t pixels, uint8_t alpha);
+RepackRow FindRepackRow(Order from, Order to);
+
+// Byte pairs to two rows and back.
+void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t count);
+void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int64_t count);
+
+// out = source + after - before, held to 0..255. `out` may be `source`.
+void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count);
+
+}  // namespace imgconv
