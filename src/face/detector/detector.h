@@ -16,11 +16,11 @@ struct FaceDetector;
 
 struct FD_Result {
   int32_t count;
-  int32_t (*box)[4];     // left, top, right, bottom: a square, in the picture's pixels
-  int32_t* code;         // eyes to mouth point down in 1, right in 2, left in 3, up in 4
-  float* score;          // 0 to 1, best first
-  int32_t* angle;        // degrees, levels 2 and 5 only
-  int32_t (*points)[10]; // x, y of two eyes, nose and mouth corners, levels 2 and 5 only
+  int32_t (*box)[4];      // left, top, right, bottom: a square, in the picture's pixels
+  int32_t* code;          // eyes to mouth point down in 1, right in 2, left in 3, up in 4
+  float* score;           // 0 to 1, best first
+  int32_t* angle;         // degrees, levels 2 and 5 only
+  int32_t (*points)[10];  // x, y of two eyes, nose and mouth corners, levels 2 and 5 only
 };
 
 // Where to search, instead of the whole picture.
@@ -35,7 +35,18 @@ void FD_Destroy(TMemHandle memory, FaceDetector* detector);
 int32_t FD_SetLevel(FaceDetector* detector, int32_t level);
 int32_t FD_SetThreshold(FaceDetector* detector, int32_t level, float threshold);
 
-// `code` 0 to 3: every face stands upright, lies with the chin to the right, to the left, or is upside down. 4 to 7: any
-// way up, but only those that lie like the best one are reported. 8: any way up, all reported.
+// `code` 0 to 3: every face stands upright, lies with the chin to the right, to the left, or is upside down. 4 to 7:
+// any way up, but only those that lie like the best one are reported. 8: any way up, all reported.
 int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture,
                   FD_Result** result, const FD_BoxList* boxes, const int32_t* reserved);
+
+// For tools: what the last pass looked at more closely, best first, also what it then refused.
+struct FD_Candidate {
+  float box[4];  // left, top, right, bottom
+  float score;
+  int32_t way;  // eyes to mouth point down in 1, right in 2, up in 3, left in 4
+  int32_t angle;
+  int32_t points[10];
+  bool is_face;  // what the verification network says
+};
+const FD_Candidate* FD_GetCandidates(const FaceDetector* detector, int32_t* count);

@@ -19,10 +19,10 @@
 struct LT_Context;
 
 // Beside 0 (done, at least one face), 2 (a value out of range) and 4 (a null argument, or no memory).
-inline constexpr int32_t kLtNoImage = 0xF007;     // no picture, or a pixel format the tracker cannot read
-inline constexpr int32_t kLtFaceLost = 0xF008;    // the landmark networks see no face where the detector saw one
-inline constexpr int32_t kLtNoFace = 0xF009;      // nobody in the picture
-inline constexpr int32_t kLtDetector = 0xF00A;    // plus 16 times the detector's code
+inline constexpr int32_t kLtNoImage = 0xF007;   // no picture, or a pixel format the tracker cannot read
+inline constexpr int32_t kLtFaceLost = 0xF008;  // the landmark networks see no face where the detector saw one
+inline constexpr int32_t kLtNoFace = 0xF009;    // nobody in the picture
+inline constexpr int32_t kLtDetector = 0xF00A;  // plus 16 times the detector's code
 inline constexpr int32_t kLtNoDetector = 0xF04A;
 
 inline constexpr int32_t kLtMaxFaces = 10;
@@ -32,16 +32,17 @@ inline constexpr int32_t kLtPoints = 226;
 // picture's pixels, angles degrees. The tracker owns it.
 //
 // The 226 points: contour 0..36 (chin 18); brows 37..56 and 57..76; eyes 77..100 and 101..124; nose 125..147 and
-// 190..193; mouth 148..187; pupils 188 and 189; irises 194..209 and 210..225. The face on the picture's left comes first.
+// 190..193; mouth 148..187; pupils 188 and 189; irises 194..209 and 210..225. The face on the picture's left comes
+// first.
 struct LT_FrameResult {
   int32_t (*box)[4];  // left, top, right, bottom: a square with the nose root at 17 % of its height, the chin at 93 %
   int32_t count;
   float (*points)[226][2];
   float (*points197)[197][2];
   float (*points154)[154][2];
-  float* roll;   // 90: the chin points to the picture's right; -180 to 180
-  float* yaw;    // positive: the nose is turned to the picture's right
-  float* pitch;  // positive: the chin is raised; a plain frontal portrait reads about -8
+  float* roll;           // 90: the chin points to the picture's right; -180 to 180
+  float* yaw;            // positive: the nose is turned to the picture's right
+  float* pitch;          // positive: the chin is raised; a plain frontal portrait reads about -8
   float (*hidden)[226];  // how likely a point is hidden, 0 to 1; from 0.5 it counts as hidden
   float (*hidden197)[197];
   float (*hidden154)[154];
@@ -59,9 +60,10 @@ struct LT_Version {
 
 const LT_Version* LT_GetVersion();
 
-// `reserved` may be null, or a block of the same memory manager that LT_Uninit frees. After a failure both are null.
+// `reserved` may be null, or a block of the same memory manager: the tracker's once this answers 0, freed by LT_Uninit.
+// After a failure both pointers are null.
 int32_t LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result, int32_t max_faces, void* reserved);
-int32_t LT_Uninit(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result);  // 0; the caller clears its pointers
+int32_t LT_Uninit(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result);  // 0; both pointers become null
 
 // 0: the main network's points alone; 1: eyes and mouth refined; 2: also pupils, irises, nose and brows.
 int32_t LT_SetMode(TMemHandle memory, LT_Context* tracker, uint32_t mode);

@@ -1,0 +1,268 @@
+#include "face/detector/detector.h"
+
+#include <cmath>
+#include <utility>
+
+#include "face/box.h"
+#include "face/detector/input.h"
+#include "face/network.h"
+#include "face/pixels.h"
+#include "platform/saturate.h"
+
+using face::Net;
+using face::Network;
+
+namespace {
+
+// A network that answers with boxes. A level has two: one for upright faces, one for any way up.
+struct BoxNetRow {
+  Net net;
+  int32_t level;
+  bool any_way_up;
+  bool refine;   // ask the five-point network which way up
+  bool centred;  // the square searched lies around the box's middle, not from its corner
+};
+constexpr BoxNetRow kBoxNets[] = {
+    {Net::kBox5Upright, 5, false, false, false}, {Net::kBox5Any, 5, true, true, false},
+    {Net::kBox3Upright, 3, false, false, true},  {Net::kBox3Any, 3, true, false, true},
+    {Net::kBox2Any, 2, true, true, false},       {Net::kBox2Upright, 2, false, false, false},
+};
+constexpr int kBoxNetCount = 6;
+constexpr int32_t kRows = 200;  // detections a box network may answer with
+constexpr int32_t kTensor = 3 * 256 * 256;
+constexpr float kOverlapLimit = 0.65f;
+
+// How a candidate's way up is reported.
+constexpr int32_t kReported[] = {0, 1, 2, 4, 3};
+
+struct Square {
+  float x, y, side;
+  bool valid() const { return side > 0 && std::isfinite(side) && std::isfinite(x) && std::isfinite(y); }
+};
+
+Square SquareAround(const float box[4]) {
+  const float side = std::max(box[2] - box[0], box[3] - box[1]);
+  return {(box[0] + box[2] - side) / 2, (box[1] + box[3] - side) / 2, side};
+}
+
+}  // namespace
+
+struct FaceDetector {
+  int32_t level = 0, max_faces = 0;
+  Network nets[8];  // made when first needed, but for those of level 3
+  float threshold[kBoxNetCount] = {};
+  MemBlock<float> tensor;
+  MemBlock<FD_Candidate> candidates;  // twice as many as faces are reported
+  int32_t count = 0;
+
+  FD_Result result{};
+  MemBlock<int32_t> whole_numbers;  // the result's arrays
+  MemBlock<float> scores;
+
+  Network& net(Net which) { return nets[static_cast<int>(which)]; }
+  int32_t Need(TMemHandle memory, Net which) { return net(which) ? 0 : net(which).Create(memory, which); }
+};
+
+namespace {
+
+int32_t Fill(FaceDetector* detector, const ImageDesc& picture, Net net, const Square& square, int32_t transform) {
+  const auto w = static_cast<float>(picture.width), h = static_cast<float>(picture.height);
+  const face::NetRow& row = face::RowOf(net);
+  return FD_ConvertInput(picture, detector->tensor.get(), row.side, row.side, transform, row.channels == 1 ? 2 : 0,
+                         square.x / w, square.y / h, (square.x + square.side) / w, (square.y + square.side) / h);
+}
+
+// Takes a box in the network's input back through the transform that made the input.
+void Untransform(int32_t transform, float n, float b[4], int32_t* way) {
+  const float l = b[0], t = b[1], r = b[2], low = b[3];
+  const auto set = [&](float x0, float y0, float x1, float y1, int32_t to) {
+    b[0] = x0, b[1] = y0, b[2] = x1, b[3] = y1, *way = to;
+  };
+  if (transform == 1) set(t, l, low, r, 2);
+  if (transform == 2) set(l, n - low, r, n - t, 3);
+  if (transform == 3) set(n - low, l, n - t, r, 4);
+}
+
+void SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const float box[4]) {
+  constexpr int32_t kTransforms[] = {0, 1, 3, 2};
+  const BoxNetRow& row = kBoxNets[which];
+  const int32_t transform = code < 4 ? kTransforms[code] : 0;
+  Square square = SquareAround(box);
+  if (!row.centred) square.x = box[0], square.y = box[1];
+  if (!square.valid()) return;
+  Network& net = detector->net(row.net);
+  if (Fill(detector, picture, row.net, square, transform) != 0 || !net.Run(detector->tensor.get())) return;
+
+  const auto side = static_cast<float>(face::RowOf(row.net).side);
+  const float scale = square.side / side;
+  const float* found = net.output(0);  // label, score, left, top, right, bottom in parts of the input; best first
+  for (int32_t i = 0; i < kRows && found[1] != 0 && detector->count < detector->candidates.size(); ++i, found += 6) {
+    if (!(found[1] >= detector->threshold[which])) continue;
+    FD_Candidate candidate{};
+    candidate.score = found[1];
+    candidate.way = SaturatingTruncate<int32_t>(found[0]);
+    for (int k = 0; k < 4; ++k) candidate.box[k] = found[2 + k] * side;
+    Untransform(transform, side - 1, candidate.box, &candidate.way);
+    for (int k = 0; k < 4; ++k) candidate.box[k] = (k % 2 == 0 ? square.x : square.y) + scale * candidate.box[k];
+    if (candidate.way < 1 || candidate.way > 4 || !SquareAround(candidate.box).valid()) continue;
+    detector->candidates[detector->count++] = candidate;
+  }
+}
+
+// Sorts the candidates, best first, and drops those that lie on a better one.
+void SuppressOverlaps(FaceDetector* detector) {
+  FD_Candidate* const list = detector->candidates.get();
+  for (int32_t i = 1; i < detector->count; ++i)
+    for (int32_t j = i; j > 0 && list[j].score > list[j - 1].score; --j) std::swap(list[j], list[j - 1]);
+  int32_t kept = 0;
+  for (int32_t i = 0; i < detector->count; ++i) {
+    bool free = true;
+    for (int32_t j = 0; j < kept && free; ++j) {
+      const face::Overlap overlap = face::OverlapOf(list[j].box, list[i].box);
+      free = std::max(overlap.joined, overlap.covered) <= kOverlapLimit;
+    }
+    if (free) list[kept++] = list[i];
+  }
+  detector->count = kept;
+}
+
+// Measures which way up a face is, from its eyes and mouth.
+void Refine(FaceDetector* detector, const ImageDesc& picture, FD_Candidate* candidate) {
+  const Square square = SquareAround(candidate->box);
+  Network& net = detector->net(Net::kFivePoints);
+  if (Fill(detector, picture, Net::kFivePoints, square, 0) != 0 || !net.Run(detector->tensor.get())) return;
+  const float* p = net.output(0);  // x, y from the middle of the 64 x 64 input: eyes, nose, mouth corners
+  const double dx = (p[6] + p[8] - p[0] - p[2]) / 2, dy = (p[7] + p[9] - p[1] - p[3]) / 2;
+  if (!std::isfinite(dx) || !std::isfinite(dy)) return;
+  double angle = std::atan2(dx, dy) * 180 / 3.14159;
+  if (angle < 0) angle += 360;
+  candidate->way = angle <= 45 || angle >= 315 ? 1 : angle < 135 ? 2 : angle <= 225 ? 3 : 4;
+  candidate->angle = SaturatingTruncate<int32_t>(angle);
+  for (int k = 0; k < 10; ++k)
+    candidate->points[k] =
+        SaturatingTruncate<int32_t>((k % 2 == 0 ? square.x : square.y) + square.side / 64 * (p[k] + 32));
+}
+
+bool Verify(FaceDetector* detector, const ImageDesc& picture, const FD_Candidate& candidate) {
+  Network& net = detector->net(Net::kVerify);
+  if (Fill(detector, picture, Net::kVerify, SquareAround(candidate.box), candidate.way - 1) != 0) return true;
+  if (!net.Run(detector->tensor.get())) return true;
+  const float* p = net.output(0);  // no face, face
+  return p[1] > std::max(p[0], 0.0f);
+}
+
+void WriteResult(FaceDetector* detector, uint32_t code) {
+  FD_Result& result = detector->result;
+  result.count = 0;
+  TMemSet(detector->whole_numbers.get(), 0, detector->whole_numbers.size() * 4);
+  TMemSet(detector->scores.get(), 0, detector->scores.size() * 4);
+  int32_t expected = code < 4 ? static_cast<int32_t>(code) + 1 : 0;
+  for (int32_t i = 0; i < detector->count && result.count < detector->max_faces; ++i) {
+    const FD_Candidate& candidate = detector->candidates[i];
+    if (!candidate.is_face) continue;
+    const int32_t reported = kReported[candidate.way];
+    if (code != 8) {
+      if (expected == 0) expected = reported;
+      if (reported != expected) continue;
+    }
+    const int32_t k = result.count++;
+    const Square square = SquareAround(candidate.box);
+    const float box[4] = {square.x, square.y, square.x + square.side, square.y + square.side};
+    for (int side = 0; side < 4; ++side) result.box[k][side] = SaturatingTruncate<int32_t>(box[side]);
+    result.code[k] = reported;
+    result.score[k] = candidate.score;
+    result.angle[k] = candidate.angle;
+    std::copy_n(candidate.points, 10, result.points[k]);
+  }
+}
+
+int32_t Prepare(TMemHandle memory, FaceDetector* detector) {
+  const int64_t n = detector->max_faces;
+  detector->tensor = MemBlock<float>(memory, kTensor);
+  detector->candidates = MemBlock<FD_Candidate>::Zeroed(memory, 2 * n);
+  detector->whole_numbers = MemBlock<int32_t>::Zeroed(memory, 16 * n);
+  detector->scores = MemBlock<float>::Zeroed(memory, n);
+  if (!detector->tensor || !detector->candidates || !detector->whole_numbers || !detector->scores) return 4;
+  int32_t* numbers = detector->whole_numbers.get();
+  detector->result = {0,
+                      reinterpret_cast<int32_t(*)[4]>(numbers),
+                      numbers + 4 * n,
+                      detector->scores.get(),
+                      numbers + 5 * n,
+                      reinterpret_cast<int32_t(*)[10]>(numbers + 6 * n)};
+  for (const Net net : {Net::kBox3Upright, Net::kBox3Any, Net::kVerify})
+    if (const int32_t code = detector->Need(memory, net); code != 0) return code;
+  return 0;
+}
+
+}  // namespace
+
+int32_t FD_Create(TMemHandle memory, FaceDetector** detector, int64_t, int32_t level, int32_t max_faces) {
+  if (level < 1 || level > 7 || detector == nullptr || max_faces < 1) return 2;
+  *detector = nullptr;
+  face::Made<FaceDetector> made = face::Make<FaceDetector>(memory);
+  if (made == nullptr) return 4;
+  made->level = level;
+  made->max_faces = max_faces;
+  for (float& threshold : made->threshold) threshold = 0.3f;
+  if (const int32_t code = Prepare(memory, made.get()); code != 0) return code;
+  *detector = made.release();
+  return 0;
+}
+
+void FD_Destroy(TMemHandle memory, FaceDetector* detector) {
+  if (detector != nullptr) face::Destroy<FaceDetector>{memory}(detector);
+}
+
+int32_t FD_SetLevel(FaceDetector* detector, int32_t level) {
+  if (detector == nullptr || level < 1 || level > 7) return 2;
+  detector->level = level;
+  return 0;
+}
+
+int32_t FD_SetThreshold(FaceDetector* detector, int32_t level, float threshold) {
+  if (detector == nullptr || !(threshold >= 0)) return 2;
+  for (int i = 0; i < kBoxNetCount; ++i)
+    if (kBoxNets[i].level == level) detector->threshold[i] = threshold;
+  return 0;
+}
+
+int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture,
+                  FD_Result** result, const FD_BoxList* boxes, const int32_t* reserved) {
+  if (picture == nullptr || detector == nullptr || result == nullptr) return 2;
+  if (picture->width < 48 || picture->height < 48 || code > 8) return 2;
+  if (face::LookAt(*picture).kind == face::PixelKind::kNone) return 2;
+  if ((reserved != nullptr && *reserved > 100) || (boxes != nullptr && boxes->count > 100)) return 2;
+
+  int which = -1;
+  for (int i = 0; i < kBoxNetCount; ++i)
+    if (kBoxNets[i].level == detector->level && kBoxNets[i].any_way_up == (code > 3)) which = i;
+  if (which < 0) return 2;
+  const BoxNetRow& row = kBoxNets[which];
+  if (detector->Need(memory, row.net) != 0) return 4;
+  if (row.refine && detector->Need(memory, Net::kFivePoints) != 0) return 4;
+
+  detector->count = 0;
+  const int32_t whole[4] = {0, 0, picture->width, picture->height};
+  const FD_BoxList everywhere{1, &whole};
+  const FD_BoxList& search = boxes != nullptr ? *boxes : everywhere;
+  for (int32_t i = 0; i < search.count; ++i) {
+    float box[4];
+    for (int side = 0; side < 4; ++side) box[side] = static_cast<float>(search.box[i][side]);
+    SearchBox(detector, which, code, *picture, box);
+  }
+  SuppressOverlaps(detector);
+  for (int32_t i = 0; i < detector->count; ++i) {
+    FD_Candidate& candidate = detector->candidates[i];
+    if (row.refine) Refine(detector, *picture, &candidate);
+    candidate.is_face = Verify(detector, *picture, candidate);
+  }
+  WriteResult(detector, code);
+  *result = &detector->result;
+  return 0;
+}
+
+const FD_Candidate* FD_GetCandidates(const FaceDetector* detector, int32_t* count) {
+  *count = detector->count;
+  return detector->candidates.get();
+}

@@ -1,0 +1,61 @@
+// The tracker's state, shared by its still and its video half.
+#pragma once
+
+#include <cstdint>
+
+#include "face/detector/detector.h"
+#include "face/tracking/regress.h"
+#include "face/tracking/tracker.h"
+#include "platform/workers.h"
+
+inline constexpr int kLtContexts = 5;  // faces measured at the same time
+
+struct LT_FaceList {
+  int32_t count = 0;
+  int32_t box[kLtMaxFaces][4] = {};  // left, top, right, bottom
+  uint32_t code[kLtMaxFaces] = {};
+};
+
+struct LT_FaceResult {
+  int32_t status;  // 0: found
+  float roll, yaw, pitch;
+  float hidden[226];
+  LT_Point points[226];
+};
+
+// What follows the faces of a video.
+struct LT_VideoState {
+  LT_FaceList previous;             // the last frame's faces
+  int32_t track[kLtMaxFaces] = {};  // their numbers
+  int32_t next_track = 0;
+  int32_t status = kLtFaceLost;  // the last frame's result: after a failure the detector runs
+  int32_t forced_way = 0;        // 1 to 4: how the first face lay, for the next detection; 0: the caller says
+  int32_t frame = 0;
+  int32_t frames_without = 10;
+};
+
+struct LT_Context {
+  TMemHandle memory = nullptr;
+  void* reserved = nullptr;
+  int32_t max_faces = 0;
+  uint32_t mode = 1;
+  FaceDetector* detector = nullptr;
+  face::Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
+  platform::WorkerLease workers;
+  LT_FaceResult results[kLtMaxFaces] = {};
+  LT_VideoState video;
+
+  ~LT_Context();
+};
+
+// Makes contexts up to `count`; returns how many there are.
+int32_t LT_NeedContexts(LT_Context* tracker, int32_t count);
+// Runs the detector on the picture. `code` 0 to 8 as in FD_Detect.
+int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
+// Measures one face on one context.
+void LT_Measure(LT_WorkContext& context, const face::PixelView& picture, const int32_t box[4], uint32_t code,
+                LT_Kind kind, LT_FaceResult* result);
+// Appends a measured face to the output.
+void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);
+
+int32_t LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);

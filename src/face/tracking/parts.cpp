@@ -1,0 +1,171 @@
+// Eyes, mouth, nose and brows: each is cut out along the points the main network gave it, and placed again by a network
+// of its own.
+#include <algorithm>
+#include <cmath>
+
+#include "face/tracking/points.h"
+#include "face/tracking/regress.h"
+#include "face/tracking/warp.h"
+
+using face::Net;
+
+namespace {
+
+// From a crop's pixels to the picture: `scale` crop pixels for one of the picture's, turned by `angle`, with the crop's
+// pixel (middle, middle) on `centre`.
+LT_Map CropAround(LT_Point centre, double angle, double scale, double middle) {
+  const double c = std::cos(angle) / scale, s = std::sin(angle) / scale;
+  return {{c, -s, centre.x - c * middle + s * middle, s, c, centre.y - s * middle - c * middle}};
+}
+
+// Where a part's crop lies, from all points in the picture. False: the part has shrunk to a point or left the picture.
+using Place = bool (*)(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map);
+
+bool PlaceEye(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map) {
+  const LT_Point* e = p + first;
+  const float size = std::max(LT_Distance(e[0], e[12]), LT_Distance(e[6], e[18]));
+  if (!(size > 0)) return false;
+  *map = CropAround(LT_Mean(e, 24), LT_AngleOf(e[0], e[12]), 64 / (1.3 * size), 31.5);
+  return true;
+}
+
+bool PlaceMouth(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int, LT_Map* map) {
+  const LT_Point left = p[148], top = p[154], right = p[160], bottom = p[166];
+  const float size = std::max(LT_Distance(left, right), LT_Distance(top, bottom));
+  if (!(size > 0)) return false;
+  const LT_Point centre = {(left.x + right.x) / 2, (left.y + top.y + right.y + bottom.y) / 4};
+  *map = CropAround(centre, LT_AngleOf(left, right), 128 / (1.3 * size), 64);
+  return true;
+}
+
+bool PlaceNose(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map) {
+  LT_Point low = p[first], high = p[first];
+  for (int i = first; i < first + 23; ++i) {
+    low = {std::min(low.x, p[i].x), std::min(low.y, p[i].y)};
+    high = {std::max(high.x, p[i].x), std::max(high.y, p[i].y)};
+  }
+  const float size = std::max(high.x - low.x, high.y - low.y);
+  if (!(size > 0)) return false;
+  const float angle = std::atan2(p[145].y - p[127].y + p[144].y - p[128].y, p[145].x - p[127].x + p[144].x - p[128].x);
+  *map = CropAround({(low.x + high.x) / 2, (low.y + high.y) / 2}, angle, 64 / (1.4 * size), 31.5);
+  return true;
+}
+
+bool PlaceBrow(const LT_WorkContext& c, const face::PixelView& picture, const LT_Point* p, int first, LT_Map* map) {
+  const LT_Point *brow = p + first, *before = c.history[0] + first;
+  if (c.tracking) {
+    // A brow that hardly moved keeps its crop, or it would tremble.
+    float moved = 0;
+    for (int i = 0; i < 20; ++i) moved += LT_Distance(brow[i], before[i]);
+    if (moved / 20 < static_cast<float>(c.crop.width) / kLtCrop) brow = before;
+  }
+  const LT_Point anchors[2] = {brow[0], brow[10]};
+  const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
+  if (std::max(anchors[0].x, anchors[1].x) < 0 || std::max(anchors[0].y, anchors[1].y) < 0 ||
+      std::min(anchors[0].x, anchors[1].x) >= width || std::min(anchors[0].y, anchors[1].y) >= height)
+    return false;
+  constexpr LT_Point kTemplate[2] = {{12, 34}, {52, 34}};
+  constexpr float kWeights[2] = {1, 1};
+  const LT_Similarity fit = LT_FitSimilarity(anchors, kTemplate, kWeights, nullptr, 0, 1);
+  *map = LT_MapOf(fit);
+  return fit.a != 0 || fit.b != 0;
+}
+
+struct Run {
+  int first, count;
+};
+
+// A network that sees the part's crop: its shape, the points it writes, and the runs that turn round in a mirror image.
+struct PartNet {
+  Net net;
+  uint32_t mode;  // from this mode on
+  LT_Shape shape;
+  Run writes[2];
+  Run mirrors[2];
+};
+
+struct Hidden {
+  int first, last;  // points looked at
+  float limit;      // a point with more than this is hidden
+  float most;       // the part is left alone with more hidden points than this
+};
+constexpr Hidden kEyes = {77, 123, 0.4f, 24}, kMouth = {148, 186, 0.2f, 12}, kNose = {125, 146, 0.5f, 21},
+                 kBrows = {37, 75, 0.2f, 8};
+
+struct Part {
+  const Hidden* hidden;
+  Place place;
+  int first;      // of the part's points
+  int32_t side;   // of the crop
+  bool mirrored;  // the network knows the left one only
+  PartNet nets[2];
+};
+
+constexpr Part kParts[] = {
+    {&kEyes,
+     PlaceEye,
+     kLtLeftEye,
+     64,
+     false,
+     {{Net::kEye, 1, kLtShapeEye, {{77, 24}}, {}}, {Net::kIris, 2, kLtShapeIris, {{188, 1}, {194, 16}}, {}}}},
+    {&kEyes,
+     PlaceEye,
+     kLtRightEye,
+     64,
+     true,
+     {{Net::kEye, 1, kLtShapeEye, {{101, 24}}, {{0, 13}, {13, 11}}},
+      {Net::kIris, 2, kLtShapeIris, {{189, 1}, {210, 16}}, {{1, 16}}}}},
+    {&kMouth, PlaceMouth, kLtMouth, 128, false, {{Net::kMouth, 1, kLtShapeMouth, {{148, 40}}, {}}}},
+    {&kNose, PlaceNose, kLtNose, 64, false, {{Net::kNose, 2, kLtShapeNose, {{125, 23}, {190, 4}}, {}}}},
+    {&kBrows, PlaceBrow, kLtLeftBrow, 64, false, {{Net::kBrow, 2, kLtShapeBrow, {{37, 20}}, {}}}},
+    {&kBrows, PlaceBrow, kLtRightBrow, 64, true, {{Net::kBrow, 2, kLtShapeBrow, {{57, 20}}, {{0, 11}, {11, 9}}}}},
+};
+
+bool IsHidden(const float hidden[226], const Hidden& rule) {
+  const auto over = std::count_if(hidden + rule.first, hidden + rule.last + 1, [&](float h) { return h > rule.limit; });
+  return static_cast<float>(over) > rule.most;
+}
+
+bool Wanted(LT_WorkContext& c, const PartNet& net) {
+  return net.writes[0].count > 0 && c.mode >= net.mode && c.net(net.net);
+}
+
+// Runs one network on the part's crop and writes its points. `to_working`: from the crop to the working frame.
+void Place226(LT_WorkContext& c, const Part& part, const PartNet& row, const LT_Map& to_working) {
+  face::Network& net = c.net(row.net);
+  if (!net.Run(c.part)) return;
+  const int count = row.writes[0].count + row.writes[1].count;
+  const LT_Point* mean = c.data.shapes + row.shape;
+  const float* o = net.output(0);
+  LT_Point points[40];
+  for (int i = 0; i < count; ++i) points[i] = {o[2 * i] + mean[i].x, o[2 * i + 1] + mean[i].y};
+  if (!LT_AllFinite(points, count)) return;
+  if (part.mirrored) {
+    LT_MirrorPoints(points, count, part.side, nullptr, 0);
+    for (const Run& run : row.mirrors) std::reverse(points + run.first, points + run.first + run.count);
+  }
+  const LT_Point* next = points;
+  for (const Run& run : row.writes) {
+    LT_ApplyAffine(c.working + run.first, next, run.count, to_working);
+    next += run.count;
+  }
+}
+
+}  // namespace
+
+void LT_RefineParts(LT_WorkContext& c, const face::PixelView& picture) {
+  const LT_Map to_working = LT_InvertAffine(c.to_picture);
+  for (const Part& part : kParts) {
+    if (!Wanted(c, part.nets[0]) && !Wanted(c, part.nets[1])) continue;
+    if (IsHidden(c.hidden, *part.hidden)) continue;
+    LT_Point in_picture[226];
+    LT_ApplyAffine(in_picture, c.working, 226, c.to_picture);
+    LT_Map crop;
+    if (!part.place(c, picture, in_picture, part.first, &crop)) continue;
+    LT_WarpGrey(c.part, part.side, picture, crop);
+    if (part.mirrored)
+      for (int32_t y = 0; y < part.side; ++y) std::reverse(c.part + y * part.side, c.part + (y + 1) * part.side);
+    for (const PartNet& net : part.nets)
+      if (Wanted(c, net)) Place226(c, part, net, LT_ComposeAffine(to_working, crop));
+  }
+}

@@ -1,0 +1,122 @@
+#include "face/tracking/regress.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "data/embedded.h"
+#include "face/tracking/points.h"
+#include "face/tracking/tracker.h"
+#include "face/tracking/warp.h"
+#include "platform/saturate.h"
+
+using face::Net;
+
+LT_ModelData LT_LoadModelData() {
+  const EmbeddedBytes shapes = EmbeddedFile("tables/mean_shapes.bin"), pose = EmbeddedFile("tables/pose.bin");
+  if (shapes.size < kLtShapePoints * sizeof(LT_Point) || pose.size < 3 * 190 * sizeof(float)) return {};
+  return {reinterpret_cast<const LT_Point*>(shapes.data), reinterpret_cast<const float*>(pose.data)};
+}
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+// Sees the face's box and finds out how the face lies in it; gives the crop's box.
+bool InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box) {
+  constexpr int32_t kSide = 64;
+  const auto wide = [](double value) { return SaturatingTruncate<int32_t>(value); };
+  const LT_Box region = {wide(box->left - 0.15 * box->width), wide(box->top - 0.15 * box->height),
+                         wide(1.3 * box->width), wide(1.3 * box->height)};
+  constexpr double kTurns[] = {0, 0, 3 * kPi / 2, kPi / 2, kPi};
+  const double turn = kTurns[c.code];
+  const LT_Map to_picture =
+      LT_ComposeAffine(LT_ScaleMap(region, kSide, kSide), LT_RotationAboutCentre(kSide, kSide, turn));
+  LT_WarpGrey(c.part, kSide, picture, to_picture);
+  if (LT_IsDark(c.part, kSide * kSide)) LT_Brighten(c.part, kSide * kSide);
+  face::Network& net = c.net(Net::kInitial);
+  if (!net.Run(c.part)) return false;
+
+  LT_Point points[29];
+  const float* o = net.output(0);
+  const LT_Point* mean = c.data.shapes + kLtShapeInitial;
+  for (int i = 0; i < 29; ++i)
+    points[i] = LT_Apply(to_picture, {o[2 * i] + 0.5f * mean[i].x, o[2 * i + 1] + 0.5f * mean[i].y});
+  if (!LT_AllFinite(points, 29)) return false;
+  c.angle = static_cast<float>(std::remainder(LT_AxisAngle(points[27], points[3]) - turn, 2 * kPi));
+  *box = LT_BoxAroundPoints(points, 29, 1.25f);
+  return true;
+}
+
+// The crop follows the face's last points, unless they jumped in size.
+void InitFromHistory(const LT_WorkContext& c, LT_Box* box) {
+  *box = LT_BoxAroundPoints(c.history[0], 226, 1.25f);
+  const double ratio = static_cast<double>(box->width) / c.crop.width;
+  if (!(ratio <= 2 && ratio >= 0.5)) *box = c.crop;
+}
+
+void CropFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& box) {
+  c.crop = box;
+  c.to_picture = LT_ComposeAffine(
+      LT_ScaleMap(box, kLtCrop, kLtCrop),
+      LT_ComposeAffine(LT_QuarterTurn(kLtCrop, c.code), LT_RotationAboutCentre(kLtCrop, kLtCrop, c.angle)));
+  LT_WarpGrey(c.face, kLtCrop, picture, c.to_picture);
+  if (LT_IsDark(c.face, kLtCrop * kLtCrop)) LT_Brighten(c.face, kLtCrop * kLtCrop);
+}
+
+bool MainNet(LT_WorkContext& c) {
+  face::Network& net = c.net(Net::kMain);
+  if (!net.Run(c.face)) return false;
+  const float *offsets = net.output(0), *verdict = net.output(1);  // no face, face
+  const float most = std::max(verdict[0], verdict[1]);
+  const float no = std::exp(verdict[0] - most), yes = std::exp(verdict[1] - most);
+  c.score = yes / (no + yes);
+  const bool plain = c.kind == kLtStill && c.score < 0.4f;
+  const LT_Point* mean = c.data.shapes + kLtShapeMain;
+  for (int i = 0; i < 226; ++i) {
+    c.working[i] = {2 * mean[i].x, 2 * mean[i].y};
+    if (!plain) c.working[i].x += offsets[2 * i], c.working[i].y += offsets[2 * i + 1];
+  }
+  std::copy_n(net.output(2), 226, c.hidden);
+  return std::isfinite(c.score) && LT_AllFinite(c.working, 226);
+}
+
+}  // namespace
+
+void LT_LoseFace(LT_WorkContext& c) {
+  c.tracking = false;
+  c.good_frames = 0;
+  ++c.lost_frames;
+}
+
+int32_t LT_RegressFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& face_box, uint32_t code,
+                       LT_Kind kind) {
+  c.kind = kind;
+  c.code = code >= 1 && code <= 4 ? code : 1;
+  if (kind == kLtStill) c.tracking = false;
+  LT_Box box = face_box;
+  bool seen = true;
+  if (c.tracking)
+    InitFromHistory(c, &box);
+  else
+    seen = InitFromBox(c, picture, &box);
+  if (seen && box.width >= 1 && box.height >= 1) {
+    CropFace(c, picture, box);
+    seen = MainNet(c);
+  } else {
+    seen = false;
+  }
+  if (seen) {
+    LT_RefineParts(c, picture);
+    LT_FixCrossedEyelids(c.working);
+    LT_MapBackAndSmooth(c);
+    seen = LT_AllFinite(c.points, 226);
+  }
+  if (seen)
+    LT_FinishFace(c);
+  else
+    LT_LoseFace(c);
+  std::move_backward(c.history[0], c.history[2], c.history[2] + 226);
+  std::copy_n(c.points, 226, c.history[0]);
+  return c.lost_frames > 0 ? kLtFaceLost : 0;
+}

@@ -1,0 +1,220 @@
+#include "face/tracking/tracker.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "face/tracking/context.h"
+#include "face/tracking/points.h"
+#include "platform/log.h"
+
+using face::Net;
+
+namespace {
+
+constexpr LT_Version kVersion = {2, 1, 12523, 66, "Landmark tracker 2.1.12523.66", __DATE__, "Belvista"};
+constexpr const char* kTag = "LandmarkTracker";
+
+// The output and its arrays in one block.
+struct Output {
+  LT_FrameResult result;
+  int32_t box[kLtMaxFaces][4];
+  float points[kLtMaxFaces][226][2], points197[kLtMaxFaces][197][2], points154[kLtMaxFaces][154][2];
+  float roll[kLtMaxFaces], yaw[kLtMaxFaces], pitch[kLtMaxFaces];
+  float hidden[kLtMaxFaces][226], hidden197[kLtMaxFaces][197], hidden154[kLtMaxFaces][154];
+  int32_t track[kLtMaxFaces];
+  float score[kLtMaxFaces], further[kLtMaxFaces];
+};
+
+LT_FrameResult* MakeOutput(TMemHandle memory) {
+  MemBlock<Output> block = MemBlock<Output>::Zeroed(memory, 1);
+  if (!block) return nullptr;
+  Output& o = block[0];
+  o.result = {o.box,   0,        o.points,    o.points197, o.points154, o.roll,  o.yaw,
+              o.pitch, o.hidden, o.hidden197, o.hidden154, o.track,     o.score, o.further};
+  std::fill_n(o.track, kLtMaxFaces, -1);
+  return &block.release()->result;
+}
+
+face::Made<LT_WorkContext> MakeWorkContext(TMemHandle memory, const LT_WorkContext* twin) {
+  face::Made<LT_WorkContext> made = face::Make<LT_WorkContext>(memory);
+  if (made == nullptr) return made;
+  made->data = LT_LoadModelData();
+  bool complete = static_cast<bool>(made->data);
+  for (int i = 0; i < kLtNetworks && complete; ++i) {
+    const Net net = static_cast<Net>(static_cast<int>(Net::kInitial) + i);
+    const bool needed = net == Net::kInitial || net == Net::kMain;
+    if (needed || face::Exists(net))
+      complete = made->nets[i].Create(memory, net, twin != nullptr ? &twin->nets[i] : nullptr) == 0;
+  }
+  if (!complete) made.reset();
+  return made;
+}
+
+void Clear(LT_FrameResult* out) {
+  out->count = 0;
+  std::fill_n(out->track, kLtMaxFaces, -1);
+  TMemSet(out->box, 0, sizeof(Output::box));
+  TMemSet(out->points, 0, sizeof(Output::points));
+  for (float* values : {out->roll, out->yaw, out->pitch, out->score, out->further})
+    std::fill_n(values, kLtMaxFaces, 0.0f);
+}
+
+int32_t ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
+  Clear(out);
+  LT_FaceList faces;
+  if (const int32_t problem = LT_DetectFaces(tracker, picture, code, &faces); problem != 0)
+    __android_log_print(ANDROID_LOG_ERROR, kTag, "the face detector answers 0x%x", static_cast<unsigned>(problem));
+  tracker->video.status = kLtNoFace;
+  if (faces.count == 0) return kLtNoFace;
+
+  // Faces don't depend on each other: in a group each context takes the next open one.
+  const face::PixelView view = face::LookAt(picture);
+  const int32_t contexts = faces.count > 2 ? LT_NeedContexts(tracker, std::min(faces.count, kLtContexts)) : 1;
+  std::atomic<int32_t> next{0};
+  tracker->workers.Run(contexts, kLtContexts - 1, [&](int64_t context) {
+    for (int32_t i = next++; i < faces.count; i = next++)
+      LT_Measure(*tracker->contexts[context], view, faces.box[i], faces.code[i], kLtStill, &tracker->results[i]);
+  });
+
+  int32_t status = 0;
+  for (int32_t i = 0; i < faces.count; ++i) {
+    const LT_FaceResult& face = tracker->results[i];
+    if (face.status == 0)
+      LT_WriteFace(face, faces.box[i], -1, out);
+    else
+      status = face.status;
+  }
+  return tracker->video.status = out->count > 0 ? 0 : status;
+}
+
+}  // namespace
+
+LT_Context::~LT_Context() {
+  FD_Destroy(memory, detector);
+  TMemFree(memory, reserved);
+}
+
+int32_t LT_NeedContexts(LT_Context* tracker, int32_t count) {
+  for (int32_t i = 0; i < count; ++i) {
+    face::Made<LT_WorkContext>& context = tracker->contexts[i];
+    if (context == nullptr) context = MakeWorkContext(tracker->memory, i > 0 ? tracker->contexts[0].get() : nullptr);
+    if (context == nullptr) return i;
+    context->mode = tracker->mode;
+  }
+  return count;
+}
+
+int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* faces) {
+  faces->count = 0;
+  FD_Result* found = nullptr;
+  const int32_t result = FD_Detect(tracker->memory, tracker->detector, code, &picture, &found, nullptr, nullptr);
+  if (result != 0) return kLtDetector + 16 * result;
+  faces->count = std::min(found->count, tracker->max_faces);
+  for (int32_t i = 0; i < faces->count; ++i) {
+    std::copy_n(found->box[i], 4, faces->box[i]);
+    faces->code[i] = static_cast<uint32_t>(found->code[i]);
+  }
+  return 0;
+}
+
+void LT_Measure(LT_WorkContext& context, const face::PixelView& picture, const int32_t box[4], uint32_t code,
+                LT_Kind kind, LT_FaceResult* result) {
+  constexpr int64_t kLeast = 5;
+  const int64_t width = static_cast<int64_t>(box[2]) - box[0], height = static_cast<int64_t>(box[3]) - box[1];
+  if (width < kLeast || height < kLeast || width > INT32_MAX || height > INT32_MAX) {
+    result->status = 2;
+    return;
+  }
+  const LT_Box place = {box[0], box[1], static_cast<int32_t>(width), static_cast<int32_t>(height)};
+  result->status = LT_RegressFace(context, picture, place, code, kind);
+  result->roll = context.roll;
+  result->yaw = context.yaw;
+  result->pitch = context.pitch;
+  std::copy_n(context.hidden, 226, result->hidden);
+  std::copy_n(context.points, 226, result->points);
+}
+
+void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out) {
+  const int32_t k = out->count++;
+  std::copy_n(box, 4, out->box[k]);
+  out->roll[k] = face.roll;
+  out->yaw[k] = face.yaw;
+  out->pitch[k] = face.pitch;
+  out->score[k] = out->further[k] = 0;
+  out->track[k] = track;
+  std::copy_n(face.hidden, 226, out->hidden[k]);
+  for (int i = 0; i < 226; ++i) out->points[k][i][0] = face.points[i].x, out->points[k][i][1] = face.points[i].y;
+
+  const auto pick = [&](const LT_PointSet& set, float(*points)[2], float* hidden) {
+    LT_Point picked[226];
+    LT_PickPoints(set, face.points, picked);
+    for (int32_t i = 0; i < set.count; ++i) points[i][0] = picked[i].x, points[i][1] = picked[i].y;
+    LT_PickScores(set, face.hidden, hidden);
+  };
+  pick(kLtSet197, out->points197[k], out->hidden197[k]);
+  pick(kLtSet154, out->points154[k], out->hidden154[k]);
+}
+
+const LT_Version* LT_GetVersion() { return &kVersion; }
+
+int32_t LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result, int32_t max_faces, void* reserved) {
+  if (tracker == nullptr || result == nullptr) return 4;
+  *tracker = nullptr;
+  *result = nullptr;
+  face::Made<LT_Context> made = face::Make<LT_Context>(memory);
+  if (made == nullptr) return 4;
+  made->memory = memory;
+  made->max_faces = std::min(max_faces, kLtMaxFaces);
+  std::fill_n(made->video.track, kLtMaxFaces, -1);
+  if (const int32_t code = FD_Create(memory, &made->detector, 0, 5, made->max_faces); code != 0)
+    return kLtDetector + 16 * code;
+  FD_SetThreshold(made->detector, 3, 0.6f);
+  if (LT_NeedContexts(made.get(), 1) != 1) return 4;
+  *result = MakeOutput(memory);
+  if (*result == nullptr) return 4;
+  made->reserved = reserved;
+  *tracker = made.release();
+  return 0;
+}
+
+int32_t LT_Uninit(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result) {
+  if (tracker != nullptr && *tracker != nullptr) face::Destroy<LT_Context>{memory}(*tracker);
+  if (result != nullptr) TMemFree(memory, *result);
+  if (tracker != nullptr) *tracker = nullptr;
+  if (result != nullptr) *result = nullptr;
+  return 0;
+}
+
+int32_t LT_SetMode(TMemHandle, LT_Context* tracker, uint32_t mode) {
+  if (tracker == nullptr) return 4;
+  if (mode > 2) return 2;
+  tracker->mode = mode;
+  return 0;
+}
+
+int32_t LT_SetDetectScale(LT_Context* tracker, int32_t scale) {
+  if (tracker == nullptr) return 4;
+  constexpr struct { int32_t from, level; } kLevels[] = {{40, 7}, {30, 6}, {27, 5}, {16, 3}, {14, 2}, {INT32_MIN, 1}};
+  int32_t level = 1;
+  for (const auto& row : kLevels) {
+    if (scale < row.from) continue;
+    level = row.level;
+    break;
+  }
+  const int32_t result = FD_SetLevel(tracker->detector, level);
+  return result == 0 ? 0 : kLtDetector + 16 * result;
+}
+
+int32_t LT_Process(TMemHandle, LT_Context* tracker, const ImageDesc* picture, uint32_t video, int32_t code,
+                   LT_FrameResult* out) {
+  if (tracker == nullptr || out == nullptr) return 4;
+  if (picture == nullptr) return kLtNoImage;
+  const face::PixelKind kind = face::LookAt(*picture).kind;
+  if (kind == face::PixelKind::kNone || kind == face::PixelKind::kGrey16) return kLtNoImage;
+  uint32_t way = code >= 3 && code <= 11 ? static_cast<uint32_t>(code) - 3 : 5;
+  if (tracker->video.forced_way > 0) way = static_cast<uint32_t>(tracker->video.forced_way) - 1;
+  tracker->video.forced_way = 0;
+  if (video > 1) return 2;
+  LT_NeedContexts(tracker, 1);
+  return video == 1 ? LT_ProcessVideo(tracker, *picture, way, out) : ProcessStill(tracker, *picture, way, out);
+}

@@ -1,0 +1,195 @@
+// Faces through a video: measured on every frame, looked for when one was lost and on every tenth.
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "face/box.h"
+#include "face/tracking/context.h"
+#include "face/tracking/points.h"
+#include "platform/saturate.h"
+
+namespace {
+
+constexpr int32_t kLevelFar = 5, kLevelNear = 3;  // of the detector
+
+int32_t Whole(float value) { return SaturatingTruncate<int32_t>(value); }
+
+// Which way up a face is, by its roll in degrees: the codes of the detector.
+uint32_t WayOf(float roll) {
+  return roll >= -45 && roll <= 45 ? 1 : roll > 45 && roll <= 135 ? 2 : roll < -45 && roll > -135 ? 3 : 4;
+}
+
+int32_t Detect(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found) {
+  const LT_VideoState& video = tracker->video;
+  const bool far = video.status == 0 ? video.frame % 20 == 0 : video.frames_without % 2 == 0;
+  FD_SetLevel(tracker->detector, far ? kLevelFar : kLevelNear);
+  return LT_DetectFaces(tracker, picture, code, found);
+}
+
+// The faces of the last frame, then those found now that none of them accounts for.
+LT_FaceList Merge(LT_Context* tracker, const LT_FaceList& found) {
+  LT_VideoState& video = tracker->video;
+  LT_FaceList merged = video.previous;
+  bool claimed[kLtMaxFaces] = {};
+  for (int32_t i = 0; i < video.previous.count; ++i)
+    for (int32_t j = 0; j < found.count; ++j)
+      claimed[j] |= face::OverlapOf(video.previous.box[i], found.box[j]).joined > 0.3f;
+  for (int32_t j = 0; j < found.count && merged.count < tracker->max_faces; ++j) {
+    if (claimed[j]) continue;
+    const int32_t k = merged.count++;
+    std::copy_n(found.box[j], 4, merged.box[k]);
+    merged.code[k] = found.code[j];
+    video.track[k] = video.next_track++;
+  }
+  return merged;
+}
+
+// Where a context's face was on the last frame.
+void BoxOfHistory(const LT_WorkContext* context, int32_t box[4]) {
+  std::fill_n(box, 4, 0);
+  if (context == nullptr || !context->tracking) return;
+  int32_t left = INT32_MAX, top = INT32_MAX, right = INT32_MIN, bottom = INT32_MIN;
+  for (const LT_Point& p : context->history[0]) {
+    left = std::min(left, Whole(p.x)), right = std::max(right, Whole(p.x));
+    top = std::min(top, Whole(p.y)), bottom = std::max(bottom, Whole(p.y));
+  }
+  const int64_t w = static_cast<int64_t>(right) - left, h = static_cast<int64_t>(bottom) - top, s = w + h;
+  const auto clamp = [](int64_t value) {
+    return static_cast<int32_t>(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
+  };
+  box[0] = clamp(left + w / 2 - s / 4);
+  box[1] = clamp(top + h / 2 - s / 4);
+  box[2] = clamp(box[0] + s / 2);
+  box[3] = clamp(box[1] + s / 2);
+}
+
+// A face stays with the context that followed it; the others get free ones. -1: no context is left.
+void AssignWorkContexts(LT_Context* tracker, const LT_FaceList& faces, int32_t slot[kLtContexts]) {
+  bool taken[kLtContexts] = {};
+  const int32_t count = std::min(faces.count, kLtContexts);
+  std::fill_n(slot, kLtContexts, -1);
+  for (int32_t i = 0; i < count; ++i) {
+    for (int32_t k = 0; k < kLtContexts && slot[i] < 0; ++k) {
+      int32_t box[4];
+      BoxOfHistory(tracker->contexts[k].get(), box);
+      if (taken[k] || !(face::OverlapOf(box, faces.box[i]).joined > 0.4f)) continue;
+      slot[i] = k;
+      taken[k] = true;
+    }
+  }
+  for (int32_t k = 0; k < kLtContexts; ++k)
+    if (tracker->contexts[k] != nullptr && !taken[k]) tracker->contexts[k]->tracking = false;
+  for (int32_t i = 0; i < count; ++i) {
+    for (int32_t k = 0; k < kLtContexts && slot[i] < 0; ++k) {
+      if (taken[k] || tracker->contexts[k] == nullptr) continue;
+      slot[i] = k;
+      taken[k] = true;
+    }
+  }
+}
+
+// Measures up to five faces side by side. The code of a single face, else 0.
+int32_t RegressFaces(LT_Context* tracker, const face::PixelView& picture, const LT_FaceList& faces) {
+  LT_NeedContexts(tracker, kLtContexts);
+  int32_t slot[kLtContexts];
+  AssignWorkContexts(tracker, faces, slot);
+  for (LT_FaceResult& result : tracker->results) result.status = kLtFaceLost;
+  const int32_t count = std::min(faces.count, kLtContexts);
+  tracker->workers.Run(count, kLtContexts - 1, [&](int64_t i) {
+    if (slot[i] >= 0)
+      LT_Measure(*tracker->contexts[slot[i]], picture, faces.box[i], faces.code[i], kLtVideo, &tracker->results[i]);
+  });
+  return faces.count == 1 ? tracker->results[0].status : 0;
+}
+
+// The square round a face, from its landmarks.
+void BoxFromLandmarks(const LT_Point points[226], int32_t box[4]) {
+  LT_Point targets[kLtTemplatePoints], templates[kLtTemplatePoints], corners[4];
+  for (int i = 0; i < kLtTemplatePoints; ++i) {
+    targets[i] = points[kLtTemplate[i].landmark];
+    templates[i] = kLtTemplate[i].at;
+  }
+  const LT_Similarity fit = LT_FitSimilarity(targets, templates, nullptr, nullptr, 0, kLtTemplatePoints - 1);
+  LT_ApplyAffine(corners, kLtTemplateBox, 4, LT_MapOf(fit));
+  const auto [left, right] =
+      std::minmax({Whole(corners[0].x), Whole(corners[1].x), Whole(corners[2].x), Whole(corners[3].x)});
+  const auto [top, bottom] =
+      std::minmax({Whole(corners[0].y), Whole(corners[1].y), Whole(corners[2].y), Whole(corners[3].y)});
+  const int64_t half = Whole(LT_Distance(corners[0], corners[1])) / 2;
+  const int64_t x = (static_cast<int64_t>(left) + right) / 2, y = (static_cast<int64_t>(top) + bottom) / 2;
+  const int64_t sides[4] = {x - half, y - half, x + half, y + half};
+  for (int i = 0; i < 4; ++i) box[i] = static_cast<int32_t>(std::clamp<int64_t>(sides[i], INT32_MIN, INT32_MAX));
+}
+
+struct Tracked {
+  int32_t result;  // of the merged list
+  int32_t box[4];
+};
+
+// Drops a face that lies on an earlier one.
+int32_t DropDoubles(Tracked* faces, int32_t count) {
+  Tracked all[kLtMaxFaces];
+  std::copy_n(faces, count, all);
+  int32_t kept = 0;
+  for (int32_t i = 0; i < count; ++i) {
+    const auto same = [&](const Tracked& earlier) { return face::OverlapOf(earlier.box, all[i].box).joined > 0.9f; };
+    if (std::none_of(all, all + i, same)) faces[kept++] = all[i];
+  }
+  return kept;
+}
+
+// What the next frame starts from.
+void Remember(LT_Context* tracker, const LT_FrameResult& out) {
+  LT_VideoState& video = tracker->video;
+  const LT_FaceList before = video.previous;
+  int32_t track_before[kLtMaxFaces];
+  std::copy_n(video.track, kLtMaxFaces, track_before);
+  for (int32_t i = 0; i < out.count; ++i) {
+    const uint32_t way = WayOf(out.roll[i]);
+    if (video.forced_way == 0) video.forced_way = static_cast<int32_t>(way);
+    video.previous.code[i] = way;
+    video.track[i] = out.track[i];
+    for (int32_t j = 0; j < before.count; ++j) {
+      if (!(face::OverlapOf(out.box[i], before.box[j]).joined > 0.6f)) continue;
+      video.track[i] = track_before[j];
+      if (before.code[j] != 0) video.previous.code[i] = before.code[j];
+    }
+    std::copy_n(out.box[i], 4, video.previous.box[i]);
+  }
+  video.previous.count = out.count;
+}
+
+}  // namespace
+
+int32_t LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
+  LT_VideoState& video = tracker->video;
+  out->count = 0;
+  std::fill_n(out->track, kLtMaxFaces, -1);
+  video.frame = video.frame > 99999 ? 1 : video.frame + 1;
+
+  LT_FaceList found;
+  int32_t detection = 0;
+  if (video.status != 0 || (video.frame % 10 == 0 && tracker->max_faces != 1))
+    detection = Detect(tracker, picture, code, &found);
+  const LT_FaceList merged = Merge(tracker, found);
+  if (merged.count == 0) {
+    ++video.frames_without;
+    video.status = detection != 0 ? detection : kLtNoFace;
+    return kLtNoFace;
+  }
+  video.status = RegressFaces(tracker, face::LookAt(picture), merged);
+
+  Tracked faces[kLtMaxFaces];
+  int32_t count = 0;
+  for (int32_t k = 0; k < merged.count; ++k) {
+    if (tracker->results[k].status != 0) continue;
+    faces[count].result = k;
+    BoxFromLandmarks(tracker->results[k].points, faces[count++].box);
+  }
+  count = DropDoubles(faces, count);
+  for (int32_t i = 0; i < count; ++i)
+    LT_WriteFace(tracker->results[faces[i].result], faces[i].box, video.track[faces[i].result], out);
+  Remember(tracker, *out);
+  video.frames_without = count > 0 ? 0 : video.frames_without + 1;
+  return video.status;
+}
