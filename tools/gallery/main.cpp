@@ -8,6 +8,7 @@
 #include "tools/gallery/gallery.h"
 
 int RunFeatures(const Task& task);
+int RunMasks(const Task& task);
 
 namespace {
 
@@ -20,6 +21,7 @@ struct Subcommand {
 // A new subcommand: declare its function above, add its row here.
 constexpr Subcommand kSubcommands[] = {
     {"features", "the named features at each level (the default); without a name, a list of them", RunFeatures},
+    {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
 };
 
 void Usage() {

@@ -246,15 +246,13 @@ Result CutRegions(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind,
     const int64_t level = corvane::LevelOf(levels, i);
     const float(*landmarks)[2] = corvane::FullLandmarks(*context, i);
     FaceRegions* regions = &context->store->regions[i];
-    Result result;
-    if (landmarks == nullptr || context->makeup == nullptr) {
+    Result result = 0;
+    if (landmarks != nullptr && level > 0) {
+      result = kind == Kind::kEyes ? CutEyes(context, landmarks, regions, mask, k, level)
+                                   : CutMouth(context, landmarks, regions, mask, k, level);
+    }
+    if (landmarks == nullptr || (context->makeup == nullptr && result != 0)) {
       result = CutLines(context->mem_mgr, points[i], kind, mask, k, level);
-    } else if (level < 1) {
-      result = 0;
-    } else if (kind == Kind::kEyes) {
-      result = CutEyes(context, landmarks, regions, mask, k, level);
-    } else {
-      result = CutMouth(context, landmarks, regions, mask, k, level);
     }
     if (result == kErrorNoMemory) return result;
     treated |= result == 0;
@@ -280,28 +278,30 @@ void BK_ToFacePoints95(const float (*landmarks)[2], BK_FacePoints95* out) {
   }
 }
 
+void corvane::PointsFromRect(const int32_t rect[4], int64_t roll, BK_FacePoints95* out) {
+  const int32_t left = rect[0], top = rect[1], right = rect[2], bottom = rect[3];
+  const int32_t middle_x = static_cast<int32_t>((int64_t{left} + right) / 2);
+  const int32_t middle_y = static_cast<int32_t>((int64_t{top} + bottom) / 2);
+  BK_Point &chin = out->points[9], &start = out->points[75], &end = out->points[81];
+  if (roll >= 45 && roll < 135) {
+    chin = {right, middle_y}, start = {right, bottom}, end = {right, top};
+  } else if (roll >= 135 && roll < 225) {
+    chin = {middle_x, top}, start = {right, top}, end = {left, top};
+  } else if (roll >= 225 && roll < 315) {
+    chin = {left, middle_y}, start = {left, top}, end = {left, bottom};
+  } else {
+    chin = {middle_x, bottom}, start = {left, bottom}, end = {right, bottom};
+  }
+}
+
 void corvane::FillFacePoints(const CorvaneContext& context, BK_FacePoints95 sets[kMaxFaces]) {
   for (int64_t i = 0; i < context.face_count; ++i) {
     sets[i] = {};
     sets[i].count = 95;
     if (const auto landmarks = FullLandmarks(context, i); landmarks != nullptr) {
       BK_ToFacePoints95(landmarks, &sets[i]);
-      continue;
-    }
-    if (context.face_rects == nullptr) continue;
-    const auto& [left, top, right, bottom] = context.face_rects[i];
-    const int32_t middle_x = static_cast<int32_t>((int64_t{left} + right) / 2);
-    const int32_t middle_y = static_cast<int32_t>((int64_t{top} + bottom) / 2);
-    const int64_t roll = context.face_roll != nullptr ? context.face_roll[i] : 0;
-    BK_Point &chin = sets[i].points[9], &start = sets[i].points[75], &end = sets[i].points[81];
-    if (roll >= 45 && roll < 135) {
-      chin = {right, middle_y}, start = {right, bottom}, end = {right, top};
-    } else if (roll >= 135 && roll < 225) {
-      chin = {middle_x, top}, start = {right, top}, end = {left, top};
-    } else if (roll >= 225 && roll < 315) {
-      chin = {left, middle_y}, start = {left, top}, end = {left, bottom};
-    } else {
-      chin = {middle_x, bottom}, start = {left, bottom}, end = {right, bottom};
+    } else if (context.face_rects != nullptr) {
+      PointsFromRect(context.face_rects[i], context.face_roll != nullptr ? context.face_roll[i] : 0, &sets[i]);
     }
   }
 }

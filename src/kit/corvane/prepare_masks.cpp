@@ -104,16 +104,18 @@ EngineImage GreyView(const BK_Plane& plane) {
 
 }  // namespace
 
-void Corvane_ChooseWorkScale(int64_t width, int64_t height, CorvaneContext* context) {
-  if (context == nullptr) return;
-  const int64_t pixels = width * height;
-  const int64_t target = context->mode & kCorvaneVideo ? 32768 : 524288;
+int64_t corvane::WorkScale(int64_t width, int64_t height, int64_t target) {
   int64_t scale = 2;
-  while (pixels / (scale * scale) > target) scale *= 2;
-  // Small sides of long pictures: the mask must be the picture's size divided by `scale` exactly.
+  while (width * height / (scale * scale) > target) scale *= 2;
+  // Few rows or columns: the skin-mask component wants the mask's sides to be the picture's, divided exactly so.
   const auto fits = [&](int64_t side) { return side / scale > 0 && side / (side / scale) == scale; };
   while (scale > 2 && !(fits(width) && fits(height))) scale /= 2;
-  context->work_scale = scale;
+  return scale;
+}
+
+void Corvane_ChooseWorkScale(int64_t width, int64_t height, CorvaneContext* context) {
+  if (context == nullptr) return;
+  context->work_scale = corvane::WorkScale(width, height, context->mode & kCorvaneVideo ? 32768 : 524288);
 }
 
 Result Corvane_PrepareMasks(CorvaneContext* context, MakeupContext* makeup, const EngineImage* image,

@@ -6,6 +6,7 @@
 #include "kit/corvane/store.h"
 #include "kit/layout.h"
 #include "kit/mask.h"
+#include "kit/shapes.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -125,18 +126,19 @@ BK_Point ClampTo(const BK_Plane& plane, BK_Point point) {
 }
 
 // 255 on the face's skin, 0 elsewhere. `points` are at the plane's scale.
-Result DrawBareSkin(TMemHandle memory, BK_FacePoints95* face, BK_Plane* region) {
-  const auto landmark = [&](int index) -> BK_Point& { return face->points[index - 18]; };
+Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Plane* region) {
+  const auto landmark = [&](int index) -> BK_Point& { return points[index - 18]; };
   const auto fill = [&](const BK_Point* points, int32_t count, uint8_t value) {
     return BK_FillPolygonMask(memory, region, points, count, value);
   };
+  BK_Point jaw[19];
+  std::copy_n(points, 19, jaw);
   for (int i = 0; i <= 18; ++i) {
-    BK_Point& point = face->points[i];
-    const BK_Point mirrored = face->points[18 - i];
-    point = ClampTo(*region, {point.x - (point.x - mirrored.x) / 12, point.y - (point.y - mirrored.y) / 12});
+    const BK_Point point = points[i], mirrored = (even_jaw ? points : jaw)[18 - i];
+    jaw[i] = ClampTo(*region, {point.x - (point.x - mirrored.x) / 12, point.y - (point.y - mirrored.y) / 12});
   }
   BK_PlaneFill(region, 0);
-  Result result = fill(face->points, 19, 255);
+  Result result = fill(jaw, 19, 255);
   if (result == 0) result = fill(&landmark(37), 10, 0);
   if (result == 0) result = fill(&landmark(47), 10, 0);
   const auto cut_enlarged = [&](const Pair(&pairs)[6], int first) {
@@ -154,49 +156,6 @@ Result DrawBareSkin(TMemHandle memory, BK_FacePoints95* face, BK_Plane* region) 
   if (result == 0) result = cut_enlarged(kMouthPairs, 93);
   if (result == 0) result = fill(&landmark(84), 6, 0);
   return result;
-}
-
-// Turns a skin mask into 255 on the surest skin of the face and 0 elsewhere.
-Result KeepBareSkin(TMemHandle memory, const float (*landmarks)[2], int64_t scale, BK_Plane* mask) {
-  OwnedPlane region(memory, mask->width, mask->height);
-  if (!region) return kErrorNoMemory;
-  BK_FacePoints95 face;
-  BK_ToFacePoints95(landmarks, &face);
-  for (BK_Point& point : face.points) {
-    point = {static_cast<int32_t>(point.x / scale), static_cast<int32_t>(point.y / scale)};
-  }
-  if (const Result result = DrawBareSkin(memory, &face, region.get()); result != 0) return result;
-
-  uint32_t histogram[256] = {};
-  int64_t pixels = 0;
-  for (int64_t y = 0; y < mask->height; ++y) {
-    const uint8_t* inside = region->data + y * region->pitch;
-    uint8_t* row = mask->data + y * mask->pitch;
-    for (int64_t x = 0; x < mask->width; ++x) {
-      if (inside[x] == 0) {
-        row[x] = 0;
-      } else {
-        ++histogram[row[x]];
-        ++pixels;
-      }
-    }
-  }
-  // Four fifths of the region are at least this sure.
-  int threshold = 0;
-  int64_t above = 0;
-  for (int i = 255; i >= 0 && pixels > 0; --i) {
-    above += histogram[i];
-    if (static_cast<double>(above) / static_cast<double>(pixels) > 0.8) {
-      threshold = i;
-      break;
-    }
-  }
-  for (int64_t y = 0; y < mask->height; ++y) {
-    uint8_t* row = mask->data + y * mask->pitch;
-    for (int64_t x = 0; x < mask->width; ++x) row[x] = row[x] < threshold ? 0 : 255;
-  }
-  mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
-  return 0;
 }
 
 // ---- Brightness ----
@@ -272,6 +231,65 @@ Result ContourBrightness(TMemHandle memory, const BK_Image& image, const float (
 
 }  // namespace
 
+Result corvane::KeepBareSkin(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
+                             BK_Plane* mask) {
+  OwnedPlane region(memory, mask->width, mask->height);
+  if (!region) return kErrorNoMemory;
+  BK_Point scaled[95];
+  for (int i = 0; i < 95; ++i) {
+    scaled[i] = {static_cast<int32_t>(points[i].x / scale), static_cast<int32_t>(points[i].y / scale)};
+  }
+  Result result = DrawBareSkin(memory, scaled, rule.even_jaw, region.get());
+  if (result == 0 && rule.shrink > 1) {
+    result = BK_GrowMaskValue(memory, region->data, region->pitch, region->width, region->height, rule.shrink,
+                              rule.shrink, 0);
+  }
+  if (result != 0) return result;
+
+  uint32_t histogram[256] = {};
+  int64_t pixels = 0;
+  for (int64_t y = 0; y < mask->height; ++y) {
+    const uint8_t* inside = region->data + y * region->pitch;
+    uint8_t* row = mask->data + y * mask->pitch;
+    for (int64_t x = 0; x < mask->width; ++x) {
+      if (inside[x] == 0) {
+        row[x] = 0;
+      } else {
+        ++histogram[row[x]];
+        ++pixels;
+      }
+    }
+  }
+  // Four fifths of the region are at least this sure.
+  int threshold = 0;
+  int64_t above = 0;
+  for (int i = 255; i >= 0 && pixels > 0; --i) {
+    above += histogram[i];
+    if (static_cast<double>(above) / static_cast<double>(pixels) > 0.8) {
+      threshold = i;
+      break;
+    }
+  }
+  if (pixels == 0 && rule.keep_nothing) threshold = 256;
+  for (int64_t y = 0; y < mask->height; ++y) {
+    uint8_t* row = mask->data + y * mask->pitch;
+    for (int64_t x = 0; x < mask->width; ++x) row[x] = row[x] < threshold ? 0 : 255;
+  }
+  mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
+  return 0;
+}
+
+bool corvane::CanMeasure(const BK_Image& image, const int32_t rect[4], int64_t scale) {
+  return !FaceBox(rect, image.width - 1, image.height - 1, image.width, scale).IsEmpty();
+}
+
+Result corvane::MeanSkinColour(const BK_Image& image, const BK_Plane& mask, const int32_t rect[4], int64_t scale,
+                               uint8_t least, uint32_t* colour, uint32_t* histogram) {
+  const Box box = FaceBox(rect, image.width - 1, image.height - 1, image.width, scale);
+  if (box.IsEmpty()) return kErrorInvalidArgument;
+  return MeanColour(image, mask, box, scale, least, false, colour, histogram);
+}
+
 Result Corvane_EstimateSkinColour(CorvaneContext* context, const BK_Image* image, uint32_t* colour,
                                   uint32_t* histogram) {
   if (context == nullptr || image == nullptr || colour == nullptr) return kErrorInvalidArgument;
@@ -294,10 +312,7 @@ Result Corvane_FaceMaskColour(CorvaneContext* context, const BK_Image* image, co
   if (face < 0 || face >= context->face_count || context->face_rects == nullptr || context->work_scale < 1) {
     return kErrorInvalidArgument;
   }
-  const corvane::Box box =
-      FaceBox(context->face_rects[face], image->width - 1, image->height - 1, image->width, context->work_scale);
-  if (box.IsEmpty()) return kErrorInvalidArgument;
-  return MeanColour(*image, *mask, box, context->work_scale, 128, false, colour, histogram);
+  return corvane::MeanSkinColour(*image, *mask, context->face_rects[face], context->work_scale, 128, colour, histogram);
 }
 
 Result Corvane_SkinToneColour(CorvaneContext* context, const BK_Image* image, uint32_t* colour) {
@@ -315,7 +330,9 @@ Result Corvane_SkinToneColour(CorvaneContext* context, const BK_Image* image, ui
   OwnedPlane skin(context->mem_mgr, context->skin_mask.width, context->skin_mask.height);
   if (!skin) return kErrorNoMemory;
   BK_PlaneCopy(&context->skin_mask, skin.get());
-  const Result result = KeepBareSkin(context->mem_mgr, landmarks, context->work_scale, skin.get());
+  BK_FacePoints95 points;
+  BK_ToFacePoints95(landmarks, &points);
+  const Result result = corvane::KeepBareSkin(context->mem_mgr, points.points, context->work_scale, {}, skin.get());
   return result != 0 ? result : Corvane_FaceMaskColour(context, image, skin.get(), colour, face, nullptr);
 }
 

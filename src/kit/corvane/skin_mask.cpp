@@ -87,10 +87,13 @@ void MergeFace(BK_Plane* face, BK_Plane* whole) {
   }
 }
 
+// A face that fails gets an empty mask; its code comes back only when no face could be done.
 Result EachFace(SkinMaskContext* context, const SkinMaskImage& image, const SkinMaskFaces& faces, BK_Plane* mask,
                 BK_Plane* per_face) {
   BK_PlaneFill(mask, 0);
   WholeRect(mask);
+  Result first_error = 0;
+  bool treated = faces.count < 1;
   for (int64_t i = 0; i < faces.count; ++i) {
     if (per_face[i].data == nullptr) return kErrorInvalidArgument;
     const SkinMaskFaces one = {faces.rects + i, faces.rolls != nullptr ? faces.rolls + i : nullptr,
@@ -102,11 +105,13 @@ Result EachFace(SkinMaskContext* context, const SkinMaskImage& image, const Skin
       __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(i),
                           static_cast<int>(result));
       BK_PlaneFill(&per_face[i], 0);
+      if (first_error == 0) first_error = result;
       continue;
     }
     MergeFace(&per_face[i], mask);
+    treated = true;
   }
-  return 0;
+  return treated ? 0 : first_error;
 }
 
 // The network's mask with its edges drawn towards the picture's. Falls back to the colour table.
@@ -190,7 +195,8 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
   return result;
 }
 
-Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, BK_Plane* mask) {
+Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, BK_Plane* mask,
+                           SkinMaskContext* still) {
   if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
   SkinMaskImage frame;
   if (const Result result = ToComponent(*image, &FormatPair::by_colour, &frame); result != 0) return result;
@@ -199,7 +205,7 @@ Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_
   if (handle != nullptr) {
     result = SkinMask_ProcessColorVideo(handle, &frame, &plane);
   } else {
-    const StillContext context(memory, nullptr);
+    const StillContext context(memory, still);
     result = context.result();
     if (result == 0) result = SkinMask_ProcessColorImage(context.get(), &frame, &plane);
   }

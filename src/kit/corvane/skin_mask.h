@@ -22,8 +22,9 @@ Result BK_BuildSkinMask(TMemHandle memory, SkinMaskContext* handle, const BK_Ima
 Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, const int32_t (*rects)[4],
                           int64_t count, const int64_t* rolls, const BK_FacePoints95* points, BK_Plane* mask,
                           BK_Plane* per_face, int64_t* flag = nullptr, SkinMaskContext* still = nullptr);
-// By the colour table. `handle` (may be null) smooths over the frames of a video.
-Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, BK_Plane* mask);
+// By the colour table. `handle` and `still` as above.
+Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, BK_Plane* mask,
+                           SkinMaskContext* still = nullptr);
 // By the segmentation network; `rolls` and `count` turn the picture upright.
 Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t* rolls, int64_t count, BK_Plane* mask,
                         SkinSegHandle** segmentation = nullptr);

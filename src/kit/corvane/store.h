@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kit/corvane/corvane.h"
+#include "kit/corvane/face_tools.h"
 #include "platform/memory.h"
 
 namespace corvane {
@@ -56,14 +57,7 @@ inline int64_t LevelWeight(int64_t level, int64_t unit) {
   return level <= 0 ? 0 : level >= 100 ? unit : level * unit / 100;
 }
 
-// The face with the largest rectangle, the first of equals; -1 without faces.
-int64_t LargestFace(const int32_t (*rects)[4], int64_t count);
-
 // A set for each face. Faces without 122 landmarks get the chin and the ends of the mouth line from their rectangle.
 void FillFacePoints(const CorvaneContext& context, BK_FacePoints95 sets[kMaxFaces]);
-
-// Lets the skin below a chin run out towards the picture's edge. Coordinates of the face are pixels of the picture.
-void FadeNeck(TMemHandle memory, const BK_FacePoints95& face, int64_t scale, int64_t image_width, int64_t image_height,
-              BK_Plane* mask);
 
 }  // namespace corvane
