@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include <cstring>
+
 #include "belvista/belvista.h"
 
 namespace {
