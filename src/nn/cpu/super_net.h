@@ -13,19 +13,17 @@
 #include <cstdint>
 
 // The log, at the informational priority with the tag "RAVEL:", names what each code stands for.
-enum RavelErrorCode : uint32_t {
-  kRavelNoMemory = 0x1002,
-  kRavelBadModel = 0x1004,      // the description contradicts itself, or an input of it has no entry in the record
-  kRavelNoInputLayer = 0x1005,  // the first layer must take the picture
-  kRavelUnknownLayer = 0x1006,
-  kRavelWrongForm = 0x1007,     // also: no picture given for an input
-  kRavelNoBuffer = 0x1008,      // a layer reads more of a tensor than was written
-  kRavelOutputFailed = 0x1009,  // number, names or sizes of the caller's outputs
-  kRavelBadWeights = 0x100A,    // a block's size does not match its layer, or the weights end early
-  kRavelNoTensor = 0x1011,      // a layer reads a tensor that nobody has written
-  kRavelNullArgument = 0xFFFFFFFF,
-  // Codes below 0x1000 come from single layers.
-};
+using RavelErrorCode = uint32_t;
+inline constexpr RavelErrorCode kRavelNoMemory = 0x1002;
+inline constexpr RavelErrorCode kRavelBadModel = 0x1004;      // contradicts itself, or an input of it has no entry
+inline constexpr RavelErrorCode kRavelNoInputLayer = 0x1005;  // the first layer must take the picture
+inline constexpr RavelErrorCode kRavelWrongForm = 0x1007;     // no picture given for an input
+inline constexpr RavelErrorCode kRavelNoBuffer = 0x1008;      // a layer reads more of a tensor than was written
+inline constexpr RavelErrorCode kRavelOutputFailed = 0x1009;  // number, names or sizes of the caller's outputs
+inline constexpr RavelErrorCode kRavelBadWeights = 0x100A;    // a block does not match its layer, or they end early
+inline constexpr RavelErrorCode kRavelNoTensor = 0x1011;      // a layer reads a tensor that nobody has written
+inline constexpr RavelErrorCode kRavelNullArgument = 0xFFFFFFFF;
+// Codes below 0x1000 come from single layers.
 
 // The caller's pixels. The low half names their bytes, the high half the planes wanted of them.
 enum RavelPixelMode : uint32_t {

@@ -208,12 +208,18 @@ int32_t FindName(const NetName* names, int32_t count, const char* text, int leng
   return -1;
 }
 
-bool WeightReader::Copy(void* to, int64_t bytes) {
-  if (at_ == nullptr || bytes < 0 || (!endless_ && bytes > left_)) return false;
-  if (to != nullptr && bytes > 0) std::memcpy(to, at_, static_cast<size_t>(bytes));
-  at_ += bytes;
-  left_ -= endless_ ? 0 : bytes;
-  return true;
+const uint8_t* WeightReader::Take(int64_t count) {
+  if (at_ == nullptr || count < 0 || (!endless_ && count > left_ / 4)) return nullptr;
+  const uint8_t* block = at_;
+  at_ += 4 * count;
+  if (!endless_) left_ -= 4 * count;
+  return block;
+}
+
+bool WeightReader::Integer(int32_t* value) {
+  const uint8_t* word = Take(1);
+  if (word != nullptr) std::memcpy(value, word, 4);
+  return word != nullptr;
 }
 
 }  // namespace nn

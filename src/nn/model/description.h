@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 #include "platform/memory.h"
 #include "platform/saturate.h"
@@ -86,12 +87,17 @@ class WeightReader {
  public:
   WeightReader(const void* weights, int64_t bytes)
       : at_(static_cast<const uint8_t*>(weights)), left_(bytes), endless_(bytes == 0) {}
-  bool Integer(int32_t* value) { return Copy(value, 4); }
-  bool Floats(float* to, int64_t count) { return Copy(to, count * 4); }  // to null: only steps over them
-  bool Has(int64_t floats) const { return at_ != nullptr && floats >= 0 && (endless_ || floats <= left_ / 4); }
+  // The next count * 4 bytes, which may lie on any address, or null when there are not so many.
+  const uint8_t* Take(int64_t count);
+  bool Integer(int32_t* value);
+
+  static float FloatAt(const uint8_t* block, int64_t i) {
+    float value;
+    std::memcpy(&value, block + 4 * i, 4);
+    return value;
+  }
 
  private:
-  bool Copy(void* to, int64_t bytes);
   const uint8_t* at_;
   int64_t left_;
   bool endless_;

@@ -1,0 +1,166 @@
+// Two-stage detectors: Proposal finds regions worth a second look, RoiPool cuts one out of a map.
+#include <cmath>
+
+#include "nn/cpu/layers/layers.h"
+#include "nn/model/detections.h"
+
+namespace nncpu {
+namespace {
+
+struct Words {
+  explicit Words(const Layer& layer)
+      : stride(layer.Int(0)), base(layer.Int(1)), compared(layer.Int(2)), kept(layer.Int(3)), overlap(layer.Real(4)),
+        smallest(layer.Int(5)), ratios(layer.Int(6)), scales(layer.Int(7)) {}
+  int32_t stride, base;
+  int32_t compared, kept;  // regions before and after overlapping ones are dropped
+  float overlap;
+  int32_t smallest, ratios, scales;
+  int64_t Anchors() const { return Times({ratios, scales}); }
+};
+
+uint32_t CheckProposal(const Layer& layer) {
+  const Words k(layer);
+  return k.ratios >= 0 && k.scales >= 0 ? 0 : kRavelBadModel;
+}
+
+uint32_t LoadProposal(Layer* layer, WeightLoader* loader) {
+  int32_t count = 0;
+  if (!loader->Counted(layer->Int(6), &layer->weights[0], &count)) return Log("Error: RatiosNum != 3\n"), 884;
+  if (!loader->Counted(layer->Int(7), &layer->weights[1], &count)) return Log("Error: ScaleNum != 3\n"), 884;
+  return 0;
+}
+
+bool Agree(const Layer& layer, const Words& k) {
+  const Tensor &scores = layer.in[0], &deltas = layer.in[1], &picture = layer.in[2], &out = *layer.out;
+  return deltas.c == 4 * k.Anchors() && scores.c == 2 * k.Anchors() && scores.h == deltas.h && scores.w == deltas.w &&
+         picture.Plane() >= 3 && out.c == 1 && out.w == 4;
+}
+
+int64_t ScratchProposal(const Layer& layer) {
+  const Words k(layer);
+  const int64_t words = sizeof(nn::ScoredBox) / sizeof(float);
+  return Agree(layer, k) ? Times({k.Anchors(), layer.in[0].Plane(), words}) : 0;
+}
+
+void Anchor(const Layer& layer, const Words& k, int64_t index, float* box) {
+  const float ratio = layer.weights[0].data[index / k.scales], scale = layer.weights[1].data[index % k.scales];
+  const float centre = static_cast<float>(k.base) * 0.5f;
+  const float w = static_cast<float>(std::round(k.base / std::sqrt(static_cast<double>(ratio))));
+  const float h = std::nearbyint(w * ratio);
+  box[0] = centre - scale * w * 0.5f, box[1] = centre - scale * h * 0.5f;
+  box[2] = centre + scale * w * 0.5f, box[3] = centre + scale * h * 0.5f;
+}
+
+// Moves one anchor over the map and keeps what is large enough.
+void Propose(const Layer& layer, const Words& k, int64_t anchor, nn::ScoredBox* items, int64_t* count) {
+  const Tensor &scores = layer.in[0], &deltas = layer.in[1];
+  const float* picture = layer.in[2].data;  // height, width, scale
+  const float least = picture[2] * static_cast<float>(k.smallest);
+  float box[4];
+  Anchor(layer, k, anchor, box);
+  const float w = box[2] - box[0], h = box[3] - box[1], step = static_cast<float>(k.stride);
+  const auto clip = [](float value, float top) { return std::max(std::min(value, top - 1.0f), 0.0f); };
+  float y = box[1];
+  for (int64_t i = 0; i < scores.h; ++i, y += step) {
+    float x = box[0];
+    for (int64_t j = 0; j < scores.w; ++j, x += step) {
+      const int64_t at = i * scores.w + j;
+      const float* d = deltas.data + 4 * anchor * deltas.pitch + at;
+      const float cx = (w * 0.5f + x) + w * d[0], cy = (h * 0.5f + y) + h * d[deltas.pitch];
+      const float pw = static_cast<float>(std::exp(static_cast<double>(d[2 * deltas.pitch])) * w);
+      const float ph = static_cast<float>(std::exp(static_cast<double>(d[3 * deltas.pitch])) * h);
+      nn::ScoredBox item = {{clip(cx - pw * 0.5f, picture[1]), clip(cy - ph * 0.5f, picture[0]),
+                             clip(cx + pw * 0.5f, picture[1]), clip(cy + ph * 0.5f, picture[0])},
+                            scores.data[(k.Anchors() + anchor) * scores.pitch + at],
+                            0.0f};
+      if (item.box[2] - item.box[0] + 1.0f >= least && item.box[3] - item.box[1] + 1.0f >= least)
+        items[(*count)++] = item;
+    }
+  }
+}
+
+uint32_t RunProposal(const Layer& layer) {
+  const Words k(layer);
+  if (!Agree(layer, k)) {
+    Log("Error: The channel of BBox(%d), Score(%d), AnchorNum(%d).\n", layer.in[1].c, layer.in[0].c,
+        static_cast<int>(k.Anchors()));
+    return 884;
+  }
+  nn::ScoredBox* items = reinterpret_cast<nn::ScoredBox*>(layer.scratch);
+  int64_t count = 0;
+  for (int64_t a = 0; a < k.Anchors(); ++a) Propose(layer, k, a, items, &count);
+  nn::SortByScore(items, 0, count - 1);
+  if (k.compared > 0) count = std::min<int64_t>(count, k.compared);
+  const int64_t most = std::clamp<int64_t>(k.kept, 0, layer.out->h);
+  int64_t kept = 0;
+  for (int64_t i = 0; i < count && kept < most; ++i) {
+    bool stays = true;
+    for (int64_t j = 0; j < kept && stays; ++j)
+      stays = !(nn::OverlapOf(items[i].box, items[j].box, 1.0f) > k.overlap);
+    if (stays) items[kept++] = items[i];
+  }
+  std::fill_n(layer.out->data, layer.out->Plane(), 0.0f);
+  for (int64_t i = 0; i < kept; ++i) std::copy_n(items[i].box, 4, layer.out->data + 4 * i);
+  return 0;
+}
+
+uint32_t CheckRoi(const Layer& layer) {
+  if (layer.in->c == layer.out->c) return 0;
+  Log("iInpImgC: %d, iOutImgC: %d \n", layer.in->c, layer.out->c);
+  return kRavelBadModel;
+}
+
+// The input cells that belong to one output cell along an axis.
+struct Bin {
+  int64_t first, end;
+  Bin(int32_t low, int32_t high, int32_t cells, int32_t i, int32_t size) {
+    const int64_t extent = std::max<int64_t>(int64_t{high} - low + 1, 1);
+    const float step = static_cast<float>(extent) / static_cast<float>(cells);
+    first = std::clamp<int64_t>(int64_t{low} + SaturatingTruncate<int32_t>(static_cast<float>(i) * step), 0, size);
+    end = std::clamp<int64_t>(
+        int64_t{low} + SaturatingTruncate<int32_t>(std::ceil(step * static_cast<float>(i + 1))), 0, size);
+  }
+  bool Empty() const { return end <= first; }
+};
+
+float PoolBin(const float* plane, int32_t width, const Bin& y, const Bin& x, bool largest) {
+  if (x.Empty() || y.Empty()) return 0.0f;
+  float value = largest ? plane[y.first * width + x.first] : 0.0f;
+  for (int64_t i = y.first; i < y.end; ++i)
+    for (int64_t j = x.first; j < x.end; ++j)
+      value = largest ? std::max(value, plane[i * width + j]) : value + plane[i * width + j];
+  return largest ? value : value / static_cast<float>((y.end - y.first) * (x.end - x.first));
+}
+
+uint32_t RunRoi(const Layer& layer) {
+  const Tensor &map = layer.in[0], &regions = layer.in[1], &out = *layer.out;
+  const float scale = layer.Real(1);
+  if (regions.w < 4) return Log("Error: The number of ROIs is 0.\n"), 884;
+  // Every region fills the same cells, so the last one stays.
+  const float* region = regions.data + (regions.h - int64_t{1}) * regions.w;
+  int32_t corner[4];
+  for (int i = 0; i < 4; ++i) corner[i] = SaturatingTruncate<int32_t>(region[i] * scale + 0.5f);
+  for (int64_t c = 0; c < out.c; ++c) {
+    for (int32_t y = 0; y < out.h; ++y) {
+      const Bin rows(corner[1], corner[3], out.h, y, map.h);
+      for (int32_t x = 0; x < out.w; ++x)
+        out.data[c * out.pitch + int64_t{y} * out.w + x] =
+            PoolBin(map.data + c * map.pitch, map.w, rows, Bin(corner[0], corner[2], out.w, x, map.w),
+                    layer.Int(0) == 0);
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+const LayerKind kProposalLayer = {.loadError = "Proposal Param Set Err: %d \n",
+                                  .planWord = "Proposal",
+                                  .minInputs = 3,
+                                  .check = CheckProposal,
+                                  .load = LoadProposal,
+                                  .scratch = ScratchProposal,
+                                  .run = RunProposal};
+const LayerKind kRoiPoolLayer = {.planWord = "RoiPool", .minInputs = 2, .check = CheckRoi, .run = RunRoi};
+
+}  // namespace nncpu

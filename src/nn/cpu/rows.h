@@ -1,0 +1,15 @@
+// Vector loops over runs of values. `in` and `out` may be the same run.
+#pragma once
+
+#include <cstdint>
+
+namespace nncpu {
+
+void AffineRun(const float* in, float* out, int64_t count, float factor, float addend);  // one rounding
+void AffineEach(const float* in, float* out, int64_t count, const float* factors, const float* addends);
+void AddRuns(const float* a, const float* b, float* out, int64_t count);
+void MaxRuns(const float* a, const float* b, float* out, int64_t count);
+void ClampRun(const float* in, float* out, int64_t count, float low, float high);
+void SlopeRun(const float* in, float* out, int64_t count, float slope);  // v below 0 becomes slope * v
+
+}  // namespace nncpu

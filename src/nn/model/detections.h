@@ -1,0 +1,40 @@
+// The end of a face detector: boxes from offsets and priors, one list without overlaps a class, the best of all.
+#pragma once
+
+#include <cstdint>
+
+namespace nn {
+
+struct DetectionForm {
+  int32_t classes, background;  // the background's scores are skipped
+  float overlap;                // of two boxes of a class that overlap more, the better one stays
+  int32_t perClass;             // so many of a class, the best, enter the comparison
+  int32_t keep;                 // rows written at most
+  float confidence;             // scores must be above it
+};
+
+struct DetectionInputs {
+  const float* offsets;  // 4 a prior
+  const float* scores;   // one a class, prior after prior
+  const float* boxes;    // x1, y1, x2, y2 a prior
+  const float* spread;   // the four variances a prior
+  int32_t priors;
+};
+
+// Floats of `work` that FindDetections needs.
+int64_t DetectionWork(const DetectionForm& form, int64_t priors);
+
+// Writes rows of label, score, x1, y1, x2, y2, best first, and zeros after the last one up to `rows`.
+void FindDetections(const DetectionForm& form, const DetectionInputs& in, float* work, float* out, int32_t rows);
+
+// A box with its score: what the detector layers sort.
+struct ScoredBox {
+  float box[4], score, label;
+};
+// Best first. Equal scores end up in the order that this very quicksort gives them; it is not stable.
+void SortByScore(ScoredBox* items, int64_t first, int64_t last);
+
+// Overlap of two boxes over their union. With `edge` 1 both ends of a box belong to it.
+float OverlapOf(const float* a, const float* b, float edge);
+
+}  // namespace nn
