@@ -1,0 +1,105 @@
+#include "face/attributes/align.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+
+#include "platform/saturate.h"
+
+namespace {
+
+using face::PixelKind;
+using face::PixelView;
+
+constexpr double kSpan = 3.52;  // of the crop, in eye distances
+
+// Part of a colour that a chroma sample adds. The sum is limited after the interpolation.
+constexpr std::array<int32_t, 256> ChromaTable(double factor) {
+  std::array<int32_t, 256> table{};
+  for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = static_cast<int32_t>(factor * (i - 128));
+  return table;
+}
+constexpr auto kBlueOfU = ChromaTable(1.773), kGreenOfU = ChromaTable(-0.344), kGreenOfV = ChromaTable(-0.714),
+               kRedOfV = ChromaTable(1.4025);
+
+struct Colour {
+  double part[3];
+};
+
+Colour ColourAt(const PixelView& picture, int32_t x, int32_t y, int32_t channels) {
+  const uint8_t a = picture.part[0].at(x, y);
+  if (picture.kind == PixelKind::kYuv) {
+    if (channels == 1) return {{static_cast<double>(a)}};
+    const uint8_t u = picture.part[1].at(x, y), v = picture.part[2].at(x, y);
+    return {{static_cast<double>(a + kBlueOfU[u]), static_cast<double>(a + kGreenOfU[u] + kGreenOfV[v]),
+             static_cast<double>(a + kRedOfV[v])}};
+  }
+  const uint8_t green = picture.part[1].at(x, y), red = picture.part[2].at(x, y);
+  if (channels == 1) return {{0.299 * red + 0.587 * green + 0.114 * a}};
+  return {{static_cast<double>(a), static_cast<double>(green), static_cast<double>(red)}};
+}
+
+// A place between two samples; outside the picture its border goes on.
+struct Place {
+  Place(double at, int32_t count) {
+    const double whole = std::floor(at);
+    first = SaturatingTruncate<int32_t>(std::clamp<double>(whole, 0, count - 1));
+    second = whole >= 0 && whole < count - 1 ? first + 1 : first;
+    part = first != second ? at - whole : 0;
+  }
+  int32_t first, second;
+  double part;
+};
+
+void SamplePixel(const PixelView& picture, double x, double y, int32_t channels, uint8_t* out) {
+  const Place column(x, picture.width), row(y, picture.height);
+  const Colour a = ColourAt(picture, column.first, row.first, channels);
+  const Colour b = ColourAt(picture, column.second, row.first, channels);
+  const Colour c = ColourAt(picture, column.first, row.second, channels);
+  const Colour d = ColourAt(picture, column.second, row.second, channels);
+  for (int32_t i = 0; i < channels; ++i) {
+    const double top = (1 - column.part) * a.part[i] + column.part * b.part[i];
+    const double bottom = (1 - column.part) * c.part[i] + column.part * d.part[i];
+    out[i] = SaturatingTruncate<uint8_t>(top + row.part * (bottom - top));
+  }
+}
+
+// The inverse tangent of a ratio of whole numbers, in degrees.
+float Degrees(int64_t up, int64_t across, float sign) {
+  const auto angle =
+      static_cast<float>(std::atan(static_cast<double>(static_cast<float>(up) / static_cast<float>(across))));
+  return static_cast<float>(angle * (sign * 180) / std::numbers::pi);
+}
+
+}  // namespace
+
+int32_t FaceAttr_EyeAngle(int32_t code, const FaceAttr_Eyes& e) {
+  const bool across = code == 1 || code == 4;  // the eyes lie side by side
+  // The eye from which the angle is measured: the right one, the upper, the lower or the left one.
+  const bool a_first = code == 1 ? e.ax >= e.bx : code == 2 ? e.ay <= e.by : code == 3 ? e.ay >= e.by : e.ax <= e.bx;
+  const int64_t right = static_cast<int64_t>(e.ax) - e.bx, down = static_cast<int64_t>(e.ay) - e.by;
+  const int64_t dx = a_first ? right : -right, dy = a_first ? down : -down;
+  constexpr float kOffset[] = {0, 0, 90, 270, 180};
+  if (code < 1 || code > 4 || (dx == 0 && dy == 0)) return 0;
+  const float angle = across ? Degrees(dy, dx, -1) : Degrees(dx, dy, 1);
+  return SaturatingTruncate<int32_t>(angle + kOffset[code]);
+}
+
+bool FaceAttr_AlignFace(const PixelView& picture, int32_t code, const FaceAttr_Eyes& eyes, uint8_t* crop,
+                        int32_t channels) {
+  constexpr int32_t kSide = kFaceAttrSide;
+  std::fill_n(crop, kSide * kSide * channels, uint8_t{0});
+  const double distance = std::hypot(static_cast<double>(eyes.bx) - eyes.ax, static_cast<double>(eyes.by) - eyes.ay);
+  if (distance == 0 || picture.kind == PixelKind::kNone) return false;
+  const double step = kSpan * distance / kSide, angle = FaceAttr_EyeAngle(code, eyes) * std::numbers::pi / 180;
+  const double c = std::cos(angle) * step, s = std::sin(angle) * step;
+  const auto middle = [](int32_t a, int32_t b) { return static_cast<double>((static_cast<int64_t>(a) + b) / 2); };
+  const double x = middle(eyes.ax, eyes.bx), y = middle(eyes.ay, eyes.by);
+  for (int32_t i = 0; i < kSide; ++i)
+    for (int32_t j = 0; j < kSide; ++j, crop += channels) {
+      const int32_t u = j - kSide / 2, v = i - kSide / 2;
+      SamplePixel(picture, x + c * u + s * v, y - s * u + c * v, channels, crop);
+    }
+  return true;
+}

@@ -1,0 +1,133 @@
+#include "face/attributes/attributes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "data/embedded.h"
+#include "face/attributes/estimate.h"
+#include "face/network.h"
+#include "platform/saturate.h"
+
+namespace {
+
+constexpr int32_t kBad = 2, kNoMemory = 4, kBadNetwork = 5;
+
+// Age groups of the network.
+struct AgeGroup {
+  float centre, lowest, highest, spread;
+};
+constexpr AgeGroup kGroups[7] = {{3, 1, 5, 4},     {10.5f, 6, 15, 9}, {20.5f, 16, 25, 9}, {30.5f, 26, 35, 5},
+                                 {42, 36, 48, 24}, {54, 49, 60, 24},  {60, 61, 80, 19}};
+
+FAN_Stream Stream(const char* name) {
+  const EmbeddedBytes file = EmbeddedFile(name);
+  return {reinterpret_cast<const float*>(file.data), static_cast<int64_t>(file.size / sizeof(float))};
+}
+
+// Gender and age group are the first two decisions, the years the only output.
+bool Fits(const FaceAttrNet* net) {
+  return FAN_ShapeOf(net, FAN_Kind::kInput, 0) == FAN_Shape{3, kFaceAttrSide, kFaceAttrSide} &&
+         FAN_Count(net, FAN_Kind::kArgMax) == 2 && FAN_Count(net, FAN_Kind::kOutput) == 1 &&
+         FAN_ShapeOf(net, FAN_Kind::kSoftmax, FAN_Count(net, FAN_Kind::kSoftmax) - 1) == FAN_Shape{7, 1, 1};
+}
+
+// How far from the group's edge, the surer the nearer; never quite on it.
+float Distance(float spread, float p) {
+  const float r = spread * (1 - p) / p;
+  return r < 1 ? static_cast<float>(spread * ((1 - p) + 0.1) / p) : r;
+}
+
+}  // namespace
+
+int32_t FaceAttr_AgeOfGroups(const float chances[7], int32_t c) {
+  const AgeGroup& group = kGroups[c];
+  const float p = chances[c];
+  if (!(p > 0)) return SaturatingTruncate<int32_t>(group.lowest);
+  const float distance = Distance(group.spread, p);
+  if (c == 0 || c == 6) return SaturatingTruncate<int32_t>(std::min(distance + group.lowest, group.highest));
+  const bool older = static_cast<float>(chances[c - 1] + 0.00001) < static_cast<float>(chances[c + 1] + 0.00001);
+  if (c == 3) {
+    constexpr double kLimits[] = {0.94, 0.87, 0.8, 0.6};
+    for (int32_t i = 0; i < 4; ++i)
+      if (p > kLimits[i]) return older ? 31 + i : 30 - i;
+  }
+  const float age = std::trunc(older ? group.centre + distance : group.centre - distance);
+  return SaturatingTruncate<int32_t>(std::clamp(age, group.lowest, group.highest));
+}
+
+int32_t FaceAttr_DecideAge(const float chances[7], int32_t group, float years) {
+  const auto named = SaturatingTruncate<int32_t>(years);
+  if (named >= 19 && named <= 41) return named;
+  return static_cast<int32_t>((static_cast<int64_t>(FaceAttr_AgeOfGroups(chances, group)) + named) / 2);
+}
+
+FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const face::PixelView& picture, int32_t code,
+                                        const FaceAttr_Eyes& eyes) {
+  if (!FaceAttr_AlignFace(picture, code, eyes, context->crop, 3)) return {};
+  FaceAttrNet* net = context->net;
+  FAN_Forward(net, context->crop, kFaceAttrSide * 3);
+  const auto decision = [net](int32_t i) { return static_cast<int32_t>(*FAN_ValuesOf(net, FAN_Kind::kArgMax, i)); };
+  const float* chances = FAN_ValuesOf(net, FAN_Kind::kSoftmax, FAN_Count(net, FAN_Kind::kSoftmax) - 1);
+  return {FaceAttr_DecideAge(chances, decision(1), *FAN_ValuesOf(net, FAN_Kind::kOutput, 0)), decision(0)};
+}
+
+FaceAttrContext::~FaceAttrContext() {
+  video.Wait();
+  FAN_Free(memory, net);
+}
+
+int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
+  if (estimator == nullptr || *estimator != nullptr) return kBad;
+  face::Made<FaceAttrContext> made = face::Make<FaceAttrContext>(memory);
+  if (made == nullptr) return kNoMemory;
+  made->memory = memory;
+  const int32_t code =
+      FAN_Load(memory, Stream("networks/face_attr.proto"), Stream("networks/face_attr.param"), &made->net);
+  if (code != 0) return code;
+  if (!Fits(made->net)) return kBadNetwork;
+  *estimator = made.release();
+  return 0;
+}
+
+int32_t FaceAttr_Uninit(TMemHandle memory, FaceAttrContext** estimator) {
+  if (estimator == nullptr || *estimator == nullptr) return kBad;
+  face::Destroy<FaceAttrContext>{memory}(*estimator);
+  *estimator = nullptr;
+  return 0;
+}
+
+int32_t FaceAttr_CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
+                           const int32_t* const eyes[4], const FaceAttr_Result* result) {
+  if (context == nullptr || picture == nullptr || faces == nullptr || result == nullptr) return kBad;
+  if (std::any_of(eyes, eyes + 4, [](const int32_t* values) { return values == nullptr; })) return kBad;
+  constexpr struct {
+    uint32_t format;
+    int planes;
+  } kFormats[] = {{BELVISTA_BGR888, 1}, {BELVISTA_YUYV, 1}, {BELVISTA_I420, 3},
+                  {BELVISTA_YV12, 3},   {BELVISTA_NV12, 2}, {BELVISTA_NV21, 2}};
+  const auto* format = std::find_if(std::begin(kFormats), std::end(kFormats),
+                                    [&](const auto& row) { return row.format == picture->format; });
+  if (format == std::end(kFormats) || face::LookAt(*picture).kind == face::PixelKind::kNone) return kBad;
+  for (int p = 0; p < format->planes; ++p)
+    if (picture->pitch[p] < 1) return kBad;
+  if (faces->code == nullptr || faces->box == nullptr || faces->count < 0 || faces->count > kFaceAttrMost) return kBad;
+  return 0;
+}
+
+int32_t FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const ImageDesc* picture,
+                               const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay, const int32_t* bx,
+                               const int32_t* by, FaceAttr_Result* result) {
+  const int32_t* const eyes[4] = {ax, ay, bx, by};
+  if (const int32_t code = FaceAttr_CheckCall(context, picture, faces, eyes, result); code != 0) return code;
+  context->video.Wait();  // its thread uses the same network
+  const face::PixelView view = face::LookAt(*picture);
+  for (int32_t i = 0; i < faces->count; ++i) {
+    FaceAttr_Estimate estimate;
+    if (faces->code[i] != 0)
+      estimate = FaceAttr_EstimateFace(context, view, faces->code[i], {ax[i], ay[i], bx[i], by[i]});
+    context->age[i] = estimate.age;
+    context->gender[i] = estimate.gender;
+  }
+  *result = {context->age, context->gender, faces->count};
+  return 0;
+}

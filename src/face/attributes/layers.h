@@ -1,0 +1,42 @@
+// The layers of the estimator's networks: a row a kind.
+#pragma once
+
+#include "face/attributes/net.h"
+
+inline constexpr int64_t kFanSlack = 64;  // values that the convolution loop may read beyond an array
+
+struct FAN_Layer;
+
+struct FAN_KindRow {
+  FAN_Kind kind;
+  int32_t fields;
+  bool in_place;  // may write the blob that it reads
+  // Works out output, weights and scratch from fields and input. False: impossible fields.
+  bool (*shape)(FAN_Layer*);
+  // Brings the weights into the order that `run` wants.
+  void (*load)(const FAN_Layer&, const float* from, float* to);
+  void (*run)(const FAN_Layer&);
+};
+
+struct FAN_Blob {
+  FAN_Shape shape;  // size 0 until a layer writes it
+  float* data;
+};
+
+struct FAN_Layer {
+  const FAN_KindRow* kind;
+  float field[9];
+  int32_t bottom_count, top_count;
+  const int32_t* references;  // blob numbers: the bottoms, then the tops
+  const FAN_Blob* blobs;
+  FAN_Shape in, out;  // `in` is the last bottom's
+  int64_t weight_count, scratch;
+  const float *weights, *image;
+  float* work;
+
+  int32_t Int(int i) const { return static_cast<int32_t>(field[i]); }
+  const FAN_Blob& bottom(int32_t i) const { return blobs[references[i]]; }
+  float* top(int32_t i) const { return blobs[references[bottom_count + i]].data; }
+};
+
+const FAN_KindRow* FAN_KindOf(int32_t kind);  // null: no such kind

@@ -1,0 +1,198 @@
+#include "face/attributes/net.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "face/attributes/layers.h"
+#include "face/network.h"
+
+struct FaceAttrNet {
+  MemBlock<FAN_Layer> layers;
+  MemBlock<FAN_Blob> blobs;
+  MemBlock<int32_t> references;  // blob numbers, of every layer's bottoms and tops
+  MemBlock<float> values;        // of all blobs
+  MemBlock<float> weights, scratch;
+  MemBlock<float> input;  // the image as planes
+};
+
+namespace {
+
+constexpr int32_t kBad = 5, kNoMemory = 4;
+constexpr int64_t kMostValues = 1 << 24;  // of one blob, and of a layer's weights or scratch
+constexpr float kBottom = 10000, kTop = 20000;
+
+class Tokens {
+ public:
+  explicit Tokens(FAN_Stream stream) : next_(stream.values), left_(stream.count) {}
+  bool Peek(float* value) const {
+    if (left_ > 0) *value = *next_;
+    return left_ > 0;
+  }
+  bool Take(float* value) {
+    if (!Peek(value)) return false;
+    ++next_, --left_;
+    return true;
+  }
+  int64_t left() const { return left_; }
+
+ private:
+  const float* next_;
+  int64_t left_;
+};
+
+// A whole number from 0 to `most`, as a float.
+bool IsCount(float value, float most) { return value >= 0 && value <= most; }
+
+// Reads the references that lie in [from, to) behind each other. Their number, or -1.
+int32_t ReadReferences(Tokens* tokens, float from, float to, int32_t blobs, int32_t* out) {
+  int32_t count = 0;
+  float value;
+  while (tokens->Peek(&value) && value >= from && value < to) {
+    if (value - from >= static_cast<float>(blobs)) return -1;
+    out[count++] = static_cast<int32_t>(value - from);
+    tokens->Take(&value);
+  }
+  return count;
+}
+
+int32_t ReadLayer(FaceAttrNet* net, Tokens* tokens, FAN_Layer* layer, int32_t* references) {
+  float kind;
+  if (!tokens->Take(&kind) || !IsCount(kind, 16)) return kBad;
+  layer->kind = FAN_KindOf(static_cast<int32_t>(kind));
+  if (layer->kind == nullptr) return kBad;
+  int32_t fields = layer->kind->fields;
+  for (int32_t i = 0; i < fields; ++i) {
+    if (!tokens->Take(&layer->field[i]) || !std::isfinite(layer->field[i])) return kBad;
+    // Pooling over the whole input has no window.
+    if (layer->kind->kind == FAN_Kind::kPooling && i == 1 && layer->field[1] != 0) fields = 2;
+  }
+  const auto blobs = static_cast<int32_t>(net->blobs.size());
+  layer->references = references;
+  layer->blobs = net->blobs.get();
+  layer->bottom_count = ReadReferences(tokens, kBottom, kTop, blobs, references);
+  if (layer->bottom_count < 0) return kBad;
+  layer->top_count = ReadReferences(tokens, kTop, INFINITY, blobs, references + layer->bottom_count);
+  if (layer->top_count < 1) return kBad;
+  const bool is_input = layer->kind->kind == FAN_Kind::kInput;
+  return is_input == (layer->bottom_count == 0) ? 0 : kBad;
+}
+
+// Works out a layer's sizes and writes them to its tops.
+int32_t ShapeLayer(FaceAttrNet* net, FAN_Layer* layer) {
+  for (int32_t i = 0; i < layer->bottom_count; ++i) {
+    layer->in = layer->bottom(i).shape;
+    if (layer->in.size() == 0) return kBad;  // nothing has written it yet
+  }
+  if (!layer->kind->shape(layer)) return kBad;
+  const FAN_Shape& out = layer->out;
+  if (out.c < 1 || out.h < 1 || out.w < 1 || static_cast<double>(out.c) * out.h * out.w > kMostValues) return kBad;
+  if (layer->weight_count > kMostValues || layer->scratch > kMostValues) return kBad;
+  const int32_t *bottoms = layer->references, *tops = bottoms + layer->bottom_count;
+  for (int32_t t = 0; t < layer->top_count; ++t) {
+    if (std::find(bottoms, tops, tops[t]) != tops && !layer->kind->in_place) return kBad;
+    FAN_Shape& shape = net->blobs[tops[t]].shape;
+    if (shape.size() != 0 && shape != out) return kBad;
+    shape = out;
+  }
+  return 0;
+}
+
+// Gives every blob its place, and every layer its weights and scratch.
+int32_t Bind(TMemHandle memory, FaceAttrNet* net, FAN_Stream weights) {
+  int64_t values = 0, scratch = 0;
+  for (const FAN_Blob& blob : net->blobs) values += blob.shape.size();
+  for (const FAN_Layer& layer : net->layers) scratch = std::max(scratch, layer.scratch);
+  net->values = MemBlock<float>::Zeroed(memory, values + kFanSlack);
+  net->scratch = MemBlock<float>::Zeroed(memory, scratch + kFanSlack);
+  net->weights = MemBlock<float>::Zeroed(memory, weights.count + kFanSlack);
+  net->input = MemBlock<float>::Zeroed(memory, net->layers[0].out.size());
+  if (!net->values || !net->scratch || !net->weights || !net->input) return kNoMemory;
+
+  float *next = net->values.get(), *own = net->weights.get();
+  for (FAN_Blob& blob : net->blobs) {
+    blob.data = next;
+    next += blob.shape.size();
+  }
+  const float* from = weights.values;
+  for (FAN_Layer& layer : net->layers) {
+    layer.image = net->input.get();
+    layer.work = net->scratch.get();
+    layer.weights = own;
+    layer.kind->load(layer, from, own);
+    from += layer.weight_count;
+    own += layer.weight_count;
+  }
+  return 0;
+}
+
+int32_t Load(TMemHandle memory, FAN_Stream stream, FAN_Stream weights, FaceAttrNet* net) {
+  Tokens tokens(stream);
+  float layers, blobs;
+  const auto most = static_cast<float>(std::min<int64_t>(stream.count, 10000));  // every one takes a word at least
+  if (!tokens.Take(&layers) || !tokens.Take(&blobs)) return kBad;
+  if (!IsCount(layers, most) || !IsCount(blobs, most) || layers < 1 || blobs < 1) return kBad;
+  net->layers = MemBlock<FAN_Layer>::Zeroed(memory, static_cast<int64_t>(layers));
+  net->blobs = MemBlock<FAN_Blob>::Zeroed(memory, static_cast<int64_t>(blobs));
+  net->references = MemBlock<int32_t>(memory, stream.count);
+  if (!net->layers || !net->blobs || !net->references) return kNoMemory;
+
+  int64_t needed = 0;
+  int32_t* reference = net->references.get();
+  for (FAN_Layer& layer : net->layers) {
+    int32_t code = ReadLayer(net, &tokens, &layer, reference);
+    if (code == 0) code = ShapeLayer(net, &layer);
+    if (code != 0) return code;
+    if ((&layer == net->layers.get()) != (layer.kind->kind == FAN_Kind::kInput)) return kBad;
+    reference += layer.bottom_count + layer.top_count;
+    needed += layer.weight_count;
+  }
+  float end;
+  if (!tokens.Take(&end) || end != -1 || tokens.left() != 0 || needed != weights.count) return kBad;
+  return Bind(memory, net, weights);
+}
+
+const FAN_Layer* Find(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
+  for (const FAN_Layer& layer : net->layers)
+    if (layer.kind->kind == kind && number-- == 0) return &layer;
+  return nullptr;
+}
+
+}  // namespace
+
+int32_t FAN_Load(TMemHandle memory, FAN_Stream tokens, FAN_Stream weights, FaceAttrNet** net) {
+  *net = nullptr;
+  face::Made<FaceAttrNet> made = face::Make<FaceAttrNet>(memory);
+  if (made == nullptr) return kNoMemory;
+  if (const int32_t code = Load(memory, tokens, weights, made.get()); code != 0) return code;
+  *net = made.release();
+  return 0;
+}
+
+void FAN_Free(TMemHandle memory, FaceAttrNet* net) {
+  if (net != nullptr) face::Destroy<FaceAttrNet>{memory}(net);
+}
+
+void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch) {
+  const FAN_Shape shape = net->layers[0].out;
+  float* to = net->input.get();
+  for (int32_t c = 0; c < shape.c; ++c)
+    for (int32_t y = 0; y < shape.h; ++y)
+      for (int32_t x = 0; x < shape.w; ++x) *to++ = image[static_cast<int64_t>(y) * pitch + x * shape.c + c];
+  for (const FAN_Layer& layer : net->layers) layer.kind->run(layer);
+}
+
+int32_t FAN_Count(const FaceAttrNet* net, FAN_Kind kind) {
+  return static_cast<int32_t>(
+      std::count_if(net->layers.begin(), net->layers.end(), [&](const FAN_Layer& l) { return l.kind->kind == kind; }));
+}
+
+FAN_Shape FAN_ShapeOf(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
+  const FAN_Layer* layer = Find(net, kind, number);
+  return layer != nullptr ? layer->out : FAN_Shape{};
+}
+
+const float* FAN_ValuesOf(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
+  const FAN_Layer* layer = Find(net, kind, number);
+  return layer != nullptr ? layer->top(0) : nullptr;
+}
