@@ -8,31 +8,34 @@
 
 namespace kit {
 
-// Where one component of the pixels lies. In a row, pixel x is at byte x / period * bytes + offset[x % period].
+// Where one component of the pixels lies: pixel x of a row is at byte (x >> shift) * bytes + offset[x % (1 << shift)].
 struct Component {
   uint8_t plane;
-  uint8_t period;     // 1, 2 or 8 pixels
-  uint8_t bytes;      // of one period
-  uint8_t offset[8];  // of each pixel in the period
+  uint8_t shift;      // pixels repeat their pattern every 1 << shift
+  uint8_t bytes;      // of one such group
+  uint8_t offset[8];  // of each pixel in the group
 };
 
-enum class Packing : uint8_t { kBytes, kWord565 };
+enum class Colours : uint8_t { kYuv, kRgb, kBgr };  // what the first component is
 
 struct Layout {
-  uint32_t code;         // BK_PixelFormat
-  int32_t engine;        // number in an EngineImage; -1: none
-  uint32_t makeup;       // format in makeup, skin mask and portrait retouch; 0: none
-  uint32_t caller;       // format in an ImageDesc; 0: none
-  uint8_t planes;        // 1 to 3
-  uint8_t components;    // 1 or 3
-  uint8_t chroma_x;      // chroma samples are 1 << chroma_x pixels wide
-  uint8_t chroma_y;      // and 1 << chroma_y rows high
-  uint8_t row_bytes[3];  // of each plane, for two pixels
+  uint32_t code;          // BK_PixelFormat; 0: other modules only
+  int32_t engine_number;  // in an EngineImage; -1: none
+  uint32_t makeup_code;   // in makeup, skin mask and portrait retouch; 0: none
+  uint32_t caller_code;   // in an ImageDesc; 0: none
+  uint8_t planes;         // 1 to 3
+  uint8_t row_bytes[3];   // of each plane, for two pixels
+  uint8_t chroma_x;       // chroma samples are 1 << chroma_x pixels wide
+  uint8_t chroma_y;       // and 1 << chroma_y rows high
   bool planar;
-  Packing packing;
-  bool yuv;
+  Colours colours;     // the first component is luma
+  uint8_t components;  // 1, 3, or 0 for 16-bit pixels of 5, 6 and 5 bits
   Component component[3];
 };
+
+inline int64_t ByteOf(const Component& component, int64_t x) {
+  return (x >> component.shift) * component.bytes + component.offset[x & ((1 << component.shift) - 1)];
+}
 
 // Null for a code that is not in the table.
 const Layout* LayoutOf(uint32_t code);
@@ -40,20 +43,33 @@ const Layout* LayoutOfEngineNumber(int32_t number);
 const Layout* LayoutOfMakeupCode(uint32_t code);
 const Layout* LayoutOfCallerCode(uint32_t code);
 
+// Bytes in a row of a plane that belong to the picture, and the plane's rows.
+inline int64_t RowBytes(const Layout& layout, int plane, int64_t width) { return width * layout.row_bytes[plane] / 2; }
+inline int64_t Rows(const Layout& layout, int plane, int64_t height) {
+  return plane == 0 ? height : height >> layout.chroma_y;
+}
+
 // A picture's planes, whatever form its header has: packed and grey pixels are plane 0.
 struct Pixels {
   const Layout* layout;  // null: unknown format, or no pixels
-  int32_t width, height;
+  int64_t width, height;
   uint8_t* plane[3];
   int64_t pitch[3];
 };
 Pixels PixelsOf(const BK_Image& image);
+// For pictures of other modules, whose planes all stand in plane[0] to plane[2].
+Pixels PixelsOf(const Layout* layout, int64_t width, int64_t height, uint8_t* const plane[], const int32_t pitch[]);
 
-// Bytes in a row of a plane, and its rows.
-int64_t RowBytes(const Layout& layout, int plane, int64_t width);
-int64_t Rows(const Layout& layout, int plane, int64_t height);
-
+// The pixel as first component << 16 | second << 8 | third; 0 without a layout. 16-bit colours: red first.
 uint32_t ReadPixel(const Pixels& pixels, int64_t x, int64_t y);
+// Writes chroma that the pixel shares with its neighbours as well.
 void WritePixel(const Pixels& pixels, int64_t x, int64_t y, uint32_t value);
+
+// One component of `count` pixels of row y: x, x + step, x + 2 * step ... Chroma is repeated for every pixel. Without
+// 16-bit colours, whose components ReadPixel takes apart.
+void LoadRow(const Pixels& pixels, int component, int64_t x, int64_t y, int64_t step, int64_t count, uint8_t* out);
+// Writes `count` samples of one component from sample x of its row y on; for shared chroma these are chroma's own
+// columns and rows.
+void StoreRow(const Pixels& pixels, int component, int64_t x, int64_t y, int64_t count, const uint8_t* samples);
 
 }  // namespace kit

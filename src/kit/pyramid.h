@@ -9,6 +9,8 @@
 
 #include "kit/image.h"
 
+inline constexpr int kErrorOtherElements = -701;  // levels whose elements were changed
+
 struct BK_Size {
   int32_t width, height;
 };

@@ -1,0 +1,207 @@
+#include "kit/buffer.h"
+
+#include <algorithm>
+
+#include "kit/convert.h"
+#include "kit/layout.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+namespace {
+
+int64_t ElementBytes(uint32_t code) { return code >> 4 & 15; }
+
+bool SameSize(const BK_Buffer& a, const BK_Buffer& b) { return a.width == b.width && a.height == b.height; }
+
+uint8_t* RowOf(const BK_Buffer& buffer, int64_t y) {
+  return buffer.data + y * buffer.stride * ElementBytes(buffer.code);
+}
+
+}  // namespace
+
+Result BK_CopyBuffer(const BK_Buffer* source, BK_Buffer* destination) {
+  if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  if (source->code != destination->code || !SameSize(*source, *destination)) return kErrorInvalidArgument;
+  const int64_t bytes = ElementBytes(source->code);
+  BK_CopyRows(destination->data, destination->stride * bytes, source->data, source->stride * bytes,
+              source->width * bytes, source->height);
+  return 0;
+}
+
+Result BK_FillBuffer(BK_Buffer* buffer, uint8_t value) {
+  if (buffer == nullptr) return kErrorInvalidArgument;
+  constexpr uint32_t kCodes[] = {BK_U8, BK_S8, BK_U16, BK_S16, BK_U32, BK_S32, BK_F32};
+  if (std::none_of(kCodes, kCodes + 7, [buffer](uint32_t code) { return code == buffer->code; }))
+    return kErrorUnsupportedFormat;
+  for (int64_t y = 0; y < buffer->height; ++y)
+    TMemSet(RowOf(*buffer, y), value, buffer->width * ElementBytes(buffer->code));
+  return 0;
+}
+
+Result BK_ConvertBufferU8F32(const BK_Buffer* source, BK_Buffer* destination) {
+  if (source == nullptr || destination == nullptr || !SameSize(*source, *destination)) return kErrorInvalidArgument;
+  for (int64_t y = 0; y < source->height; ++y) {
+    if (source->code == BK_U8 && destination->code == BK_F32) {
+      const uint8_t* from = RowOf(*source, y);
+      auto* to = reinterpret_cast<float*>(RowOf(*destination, y));
+      for (int64_t x = 0; x < source->width; ++x) to[x] = static_cast<float>(from[x] / 255.0);
+    } else if (source->code == BK_F32 && destination->code == BK_U8) {
+      const auto* from = reinterpret_cast<const float*>(RowOf(*source, y));
+      uint8_t* to = RowOf(*destination, y);
+      for (int64_t x = 0; x < source->width; ++x)
+        to[x] = static_cast<uint8_t>(SaturatingTruncate<uint32_t>(from[x] * 255.0f + 0.5));
+    }
+  }
+  return 0;
+}
+
+Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_Buffer* b, BK_Buffer* destination) {
+  if (a == nullptr || mask == nullptr || b == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  for (const BK_Buffer* other : {b, static_cast<const BK_Buffer*>(destination)})
+    if (!SameSize(*a, *other) || a->code != other->code) return kErrorInvalidArgument;
+  if (a->code != BK_U8) return kErrorUnsupportedFormat;
+  for (int64_t y = 0; y < a->height; ++y) {
+    const uint8_t *from_a = RowOf(*a, y), *from_b = RowOf(*b, y), *weight = mask->data + y * mask->pitch;
+    uint8_t* to = RowOf(*destination, y);
+    for (int64_t x = 0; x < a->width; ++x)
+      to[x] = static_cast<uint8_t>(((256 - weight[x]) * from_b[x] + weight[x] * from_a[x] + 128) >> 8);
+  }
+  return 0;
+}
+
+// ---- Lightening ----
+
+namespace {
+
+// The curve of a sample x whose reference is t, mixed with x by `weight` of 256.
+uint8_t Lighten(uint32_t x, uint32_t t, uint32_t weight) {
+  const uint32_t light = 255 - (255 - x) * (255 - (x * t >> 8)) / 255;
+  return static_cast<uint8_t>((x * (256 - weight) + light * weight + 128) >> 8);
+}
+
+// The darker a pixel, the more: its reference is what its brightest sample lacks to white.
+void LightenPixels(const kit::Pixels& pixels, const BK_Plane* mask, uint32_t weight) {
+  const int64_t samples = pixels.layout->components;
+  for (int64_t y = 0; y < pixels.height; ++y) {
+    uint8_t* pixel = pixels.plane[0] + y * pixels.pitch[0];
+    for (int64_t x = 0; x < pixels.width; ++x, pixel += samples) {
+      const uint32_t here = mask != nullptr ? weight * mask->data[y * mask->pitch + x] >> 8 : weight;
+      const uint32_t reference = 255u - *std::max_element(pixel, pixel + samples);
+      for (int64_t i = 0; i < samples; ++i) pixel[i] = Lighten(pixel[i], reference, here);
+    }
+  }
+}
+
+}  // namespace
+
+Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* image, int64_t strength) {
+  if (image == nullptr) return kErrorInvalidArgument;
+  if (strength < 1) return 0;
+  const auto weight = static_cast<uint32_t>(strength >= 100 ? 256 : 256 * strength / 100);
+  OwnedPlane resized;
+  if (mask != nullptr) {
+    resized = OwnedPlane(memory, image->width, image->height);
+    if (!resized) return kErrorNoMemory;
+    if (const Result result = BK_ResizePlane(memory, nullptr, mask, resized.get(), 2); result != 0) return result;
+    mask = resized.get();
+  }
+  const kit::Pixels pixels = kit::PixelsOf(*image);
+  if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
+  if (image->format == BK_FMT_GREY || image->format == BK_FMT_BGR) {
+    LightenPixels(pixels, mask, weight);
+    return 0;
+  }
+  OwnedImage colours(memory, BK_FMT_BGR, image->width, image->height);
+  if (!colours) return kErrorNoMemory;
+  if (const Result result = BK_ConvertImage(image, colours.get()); result != 0) return result;
+  LightenPixels(kit::PixelsOf(*colours), mask, weight);
+  return BK_ConvertImage(colours.get(), image);
+}
+
+// ---- Luma and chroma out and in ----
+
+namespace {
+
+bool Is420(const kit::Layout& layout) { return layout.chroma_y == 1; }
+
+}  // namespace
+
+Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const BK_Margins* margins) {
+  if (image == nullptr || grey == nullptr) return kErrorInvalidArgument;
+  const kit::Pixels pixels = kit::PixelsOf(*image);
+  if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
+  const uint32_t code = pixels.layout->code;
+  const bool copied = code == BK_FMT_YUV || code == BK_FMT_YUYV, viewed = Is420(*pixels.layout);
+  if (!copied && !viewed && code != BK_FMT_GREY) return kErrorUnsupportedFormat;
+  if (direction != 1) {
+    if (code == BK_FMT_GREY) {
+      *grey = *image;
+    } else if (viewed) {
+      const BK_Plane luma = {pixels.plane[0], pixels.pitch[0], pixels.width, pixels.height, {}};
+      BK_PlaneAsGrayImage(&luma, grey);
+    } else {
+      if (grey->width < image->width || grey->height < image->height) return kErrorInvalidArgument;
+      uint8_t* to = kit::PixelsOf(*grey).plane[0];
+      if (to == nullptr) return kErrorInvalidArgument;
+      for (int64_t y = 0; y < pixels.height; ++y)
+        kit::LoadRow(pixels, 0, 0, y, 1, pixels.width, to + y * grey->pitch[0]);
+    }
+    return 0;
+  }
+  if (grey->format != BK_FMT_GREY || grey->width != image->width || grey->height != image->height)
+    return kErrorInvalidArgument;
+  const uint8_t* from = kit::PixelsOf(*grey).plane[0];
+  if (from == nullptr) return kErrorInvalidArgument;
+  if (from == pixels.plane[0]) return 0;
+  const int64_t top = margins != nullptr ? std::max(margins->top, 0) : 0;
+  const int64_t bottom = pixels.height - (margins != nullptr ? std::max(margins->bottom, 0) : 0);
+  for (int64_t y = top; y < bottom; ++y) kit::StoreRow(pixels, 0, 0, y, pixels.width, from + y * grey->pitch[0]);
+  return 0;
+}
+
+Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const BK_Margins* margins) {
+  if (image == nullptr || u == nullptr || v == nullptr) return kErrorInvalidArgument;
+  const kit::Pixels pixels = kit::PixelsOf(*image);
+  if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
+  const bool halved = pixels.layout->code == BK_FMT_YUYV;  // has twice the buffers' rows
+  if (!halved && !Is420(*pixels.layout)) return kErrorUnsupportedFormat;
+  const BK_Margins margin = margins != nullptr ? *margins : BK_Margins{0, 0, 0, 0};
+  const int64_t left = std::max(margin.left / 2, 0), top = std::max(margin.top / 2, 0);
+  const int64_t right = std::min<int64_t>(u->width - std::max(margin.right / 2, 0), pixels.width / 2);
+  const int64_t bottom = std::min<int64_t>(v->height - std::max(margin.bottom / 2, 0), pixels.height / 2);
+  const BK_Buffer* buffers[2] = {u, v};
+  for (int c = 0; c < 2; ++c) {
+    const kit::Component& component = pixels.layout->component[c + 1];
+    const int64_t step = component.bytes, pitch = pixels.pitch[component.plane];
+    for (int64_t y = top; y < bottom; ++y) {
+      uint8_t* sample = buffers[c]->data + y * buffers[c]->stride;
+      uint8_t* row = pixels.plane[component.plane] + (halved ? 2 * y : y) * pitch + component.offset[0];
+      for (int64_t x = left; x < right; ++x) {
+        uint8_t* here = row + x * step;
+        if (direction == 1) {
+          *here = sample[x];
+          if (halved) here[pitch] = sample[x];
+        } else {
+          sample[x] = halved ? static_cast<uint8_t>((*here + here[pitch] + 1) >> 1) : *here;
+        }
+      }
+    }
+  }
+  return 0;
+}
+
+Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* second, BK_Buffer* third) {
+  if (image == nullptr || first == nullptr || second == nullptr || third == nullptr) return kErrorInvalidArgument;
+  const kit::Pixels pixels = kit::PixelsOf(*image);
+  if (pixels.layout == nullptr || pixels.layout->planes != 1 || pixels.layout->row_bytes[0] != 6)
+    return kErrorUnsupportedFormat;
+  const BK_Buffer* buffers[3] = {first, second, third};
+  for (const BK_Buffer* buffer : buffers) {
+    if (buffer->width != image->width || buffer->height != image->height || buffer->code != first->code)
+      return kErrorInvalidArgument;
+  }
+  if (first->code != BK_U8) return kErrorUnsupportedFormat;
+  for (int64_t y = 0; y < pixels.height; ++y)
+    for (int c = 0; c < 3; ++c) kit::LoadRow(pixels, c, 0, y, 1, pixels.width, RowOf(*buffers[c], y));
+  return 0;
+}

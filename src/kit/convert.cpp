@@ -1,0 +1,314 @@
+// Pictures are converted in strips short enough to stay in the first cache: components in, one of the two colour
+// formulas, components out. The layout table says where components lie; kit/convert_fast.h has the frequent pairs.
+#include "kit/convert.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "kit/fast_math.h"
+#include "kit/layout.h"
+
+namespace {
+
+using kit::Colours;
+using kit::Layout;
+using kit::Pixels;
+
+constexpr int64_t kStrip = 256;  // pixels, a multiple of every layout's group
+
+uint8_t Clamp(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
+
+struct Rgb {
+  uint8_t r, g, b;
+};
+
+Rgb ToRgb(int32_t y, int32_t u, int32_t v) {
+  u -= 128;
+  v -= 128;
+  return {Clamp((32768 * y + 45941 * v + 16384) >> 15), Clamp((32768 * y - 11277 * u - 23401 * v + 16384) >> 15),
+          Clamp((32768 * y + 58065 * u + 16384) >> 15)};
+}
+
+// Luma, and the chroma terms before their last rounding: chroma is ((term + 16384) >> 15) + 128.
+struct YuvTerms {
+  int32_t y, u, v;
+};
+
+YuvTerms ToYuv(int32_t r, int32_t g, int32_t b) {
+  const int32_t s = 9798 * r + 19235 * g + 3736 * b;
+  return {(s + 16384) >> 15, ((128 * b - (s >> 8)) * 18492) >> 7, ((128 * r - (s >> 8)) * 23372) >> 7};
+}
+
+uint8_t Chroma(int32_t term) { return Clamp(((term + 16384) >> 15) + 128); }
+
+// ---- Strips ----
+
+struct Strip {
+  uint8_t samples[3][kStrip];  // the layout's components; for colours R, G, B whatever their order in memory
+};
+
+int Index(const Layout& layout, int component) { return layout.colours == Colours::kBgr ? 2 - component : component; }
+
+void Load(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip* strip) {
+  if (pixels.layout->components == 0) {
+    for (int64_t i = 0; i < count; ++i) {
+      const uint32_t rgb = kit::ReadPixel(pixels, x + i, y);
+      for (int c = 0; c < 3; ++c) strip->samples[c][i] = static_cast<uint8_t>(rgb >> (16 - 8 * c));
+    }
+    return;
+  }
+  for (int c = 0; c < 3; ++c) kit::LoadRow(pixels, Index(*pixels.layout, c), x, y, 1, count, strip->samples[c]);
+}
+
+void Store(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const Strip& strip) {
+  if (pixels.layout->components == 0) {
+    for (int64_t i = 0; i < count; ++i)
+      kit::WritePixel(pixels, x + i, y, strip.samples[0][i] << 16 | strip.samples[1][i] << 8 | strip.samples[2][i]);
+    return;
+  }
+  for (int c = 0; c < 3; ++c) kit::StoreRow(pixels, Index(*pixels.layout, c), x, y, count, strip.samples[c]);
+}
+
+void StripToRgb(Strip* strip, int64_t count) {
+  for (int64_t i = 0; i < count; ++i) {
+    const Rgb rgb = ToRgb(strip->samples[0][i], strip->samples[1][i], strip->samples[2][i]);
+    strip->samples[0][i] = rgb.r;
+    strip->samples[1][i] = rgb.g;
+    strip->samples[2][i] = rgb.b;
+  }
+}
+
+void StripToYuv(Strip* strip, int64_t count) {
+  for (int64_t i = 0; i < count; ++i) {
+    const YuvTerms yuv = ToYuv(strip->samples[0][i], strip->samples[1][i], strip->samples[2][i]);
+    strip->samples[0][i] = static_cast<uint8_t>(yuv.y);
+    strip->samples[1][i] = Chroma(yuv.u);
+    strip->samples[2][i] = Chroma(yuv.v);
+  }
+}
+
+// To a format without shared chroma.
+void ConvertPixels(const Pixels& from, const Pixels& to) {
+  const bool to_rgb = from.layout->colours == Colours::kYuv && to.layout->colours != Colours::kYuv;
+  const bool to_yuv = from.layout->colours != Colours::kYuv && to.layout->colours == Colours::kYuv;
+  // Packed 4:2:2 grows: from the end on, it may do so in its own buffer.
+  const bool backwards = !from.layout->planar && from.layout->chroma_x == 1;
+  const int64_t strips = (from.width + kStrip - 1) / kStrip;
+  Strip strip;
+  for (int64_t row = 0; row < from.height; ++row)
+    for (int64_t i = 0; i < strips; ++i) {
+      const int64_t y = backwards ? from.height - 1 - row : row;
+      const int64_t x = (backwards ? strips - 1 - i : i) * kStrip, count = std::min(kStrip, from.width - x);
+      Load(from, x, y, count, &strip);
+      if (to_rgb) StripToRgb(&strip, count);
+      if (to_yuv) StripToYuv(&strip, count);
+      Store(to, x, y, count, strip);
+    }
+}
+
+void ConvertToGrey(const Pixels& from, const Pixels& to) {
+  Strip strip;
+  for (int64_t y = 0; y < from.height; ++y)
+    for (int64_t x = 0; x < from.width; x += kStrip) {
+      const int64_t count = std::min(kStrip, from.width - x);
+      Load(from, x, y, count, &strip);
+      for (int64_t i = 0; i < count; ++i)
+        strip.samples[0][i] =
+            static_cast<uint8_t>(ToYuv(strip.samples[0][i], strip.samples[1][i], strip.samples[2][i]).y);
+      kit::StoreRow(to, 0, x, y, count, strip.samples[0]);
+    }
+}
+
+// How a block's chroma becomes one sample: the mean of the pixels' rounded values, or one rounding at the end.
+enum class ChromaMean { kOfValues, kOfTerms };
+
+ChromaMean MeanFor(const Layout& layout) {
+  const bool pairs_of_420 = layout.planes == 2 && layout.chroma_y == 1;
+  return pairs_of_420 || layout.code == BK_FMT_Y8U4V4 ? ChromaMean::kOfTerms : ChromaMean::kOfValues;
+}
+
+uint8_t Mean(const int32_t* terms, int32_t n, ChromaMean mean) {
+  const int32_t shift = n == 4 ? 2 : 1;
+  int32_t sum = 0;
+  if (mean == ChromaMean::kOfTerms) {
+    for (int32_t i = 0; i < n; ++i) sum += terms[i];
+    return Clamp(((sum + (16384 << shift)) >> (15 + shift)) + 128);
+  }
+  for (int32_t i = 0; i < n; ++i) sum += Chroma(terms[i]);
+  return static_cast<uint8_t>((sum + n / 2) >> shift);
+}
+
+// To a format whose chroma is shared. A last odd column or row has luma only, and none in packed formats.
+void ConvertToShared(const Pixels& from, const Pixels& to) {
+  const Layout& layout = *to.layout;
+  const int32_t block_rows = 1 << layout.chroma_y;
+  const int64_t group = int64_t{1} << layout.component[0].shift;
+  const int64_t width = layout.planar ? from.width : from.width / group * group;
+  const ChromaMean mean = MeanFor(layout);
+  Strip strip;
+  std::array<std::array<YuvTerms, kStrip>, 2> rows;
+  uint8_t luma[kStrip], chroma[2][kStrip / 2];
+  for (int64_t y = 0; y < from.height; y += block_rows)
+    for (int64_t x = 0; x < width; x += kStrip) {
+      const int64_t count = std::min(kStrip, width - x);
+      const int64_t there = std::min<int64_t>(block_rows, from.height - y);
+      for (int64_t row = 0; row < there; ++row) {
+        Load(from, x, y + row, count, &strip);
+        for (int64_t i = 0; i < count; ++i) {
+          rows[row][i] = ToYuv(strip.samples[0][i], strip.samples[1][i], strip.samples[2][i]);
+          luma[i] = static_cast<uint8_t>(rows[row][i].y);
+        }
+        kit::StoreRow(to, 0, x, y + row, count, luma);
+      }
+      if (there < block_rows) continue;
+      for (int64_t i = 0; i < count / 2; ++i) {
+        int32_t u[4], v[4], n = 0;
+        for (int32_t row = 0; row < block_rows; ++row)
+          for (int32_t k = 0; k < 2; ++k, ++n) {
+            u[n] = rows[row][2 * i + k].u;
+            v[n] = rows[row][2 * i + k].v;
+          }
+        chroma[0][i] = Mean(u, n, mean);
+        chroma[1][i] = Mean(v, n, mean);
+      }
+      for (int c = 0; c < 2; ++c) kit::StoreRow(to, c + 1, x / 2, y >> layout.chroma_y, count / 2, chroma[c]);
+    }
+}
+
+bool IsPair(uint32_t from, uint32_t to) {
+  if (from == BK_FMT_YUV && to == BK_FMT_BGR_PLANES) return true;
+  if (from == BK_FMT_BGR_PLANES && to == BK_FMT_YUV) return true;
+  if (from == BK_FMT_RGB && to == BK_FMT_RGB565) return true;
+  if (from == BK_FMT_BGR) return to != BK_FMT_BGR_PLANES;
+  return to == BK_FMT_BGR && from != BK_FMT_BGR_PLANES && from != BK_FMT_GREY;
+}
+
+}  // namespace
+
+Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination) {
+  if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  if (source->format == destination->format) {
+    BK_Image copy = *destination;
+    BK_CopyImage(source, &copy);
+    return 0;
+  }
+  const Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
+  if (from.layout == nullptr || to.layout == nullptr || !IsPair(from.layout->code, to.layout->code))
+    return kErrorUnsupportedFormat;
+  if (to.layout->components == 1) {
+    ConvertToGrey(from, to);
+  } else if (to.layout->chroma_x == 1) {
+    ConvertToShared(from, to);
+  } else {
+    ConvertPixels(from, to);
+  }
+  return 0;
+}
+
+// ---- Single colours ----
+
+void BK_YuvToRgb(uint32_t yuv, uint32_t* rgb) {
+  const Rgb c = ToRgb(yuv >> 16 & 255, yuv >> 8 & 255, yuv & 255);
+  *rgb = static_cast<uint32_t>(c.r << 16 | c.g << 8 | c.b);
+}
+
+void BK_RgbToYuv(uint32_t rgb, uint32_t* yuv) {
+  const YuvTerms c = ToYuv(rgb >> 16 & 255, rgb >> 8 & 255, rgb & 255);
+  *yuv = static_cast<uint32_t>(c.y << 16 | Chroma(c.u) << 8 | Chroma(c.v));
+}
+
+namespace {
+
+constexpr float kPi = 3.1415927f, kThird = 2.0943952f, kSixth = 1.0471976f;
+
+}  // namespace
+
+uint32_t BK_RgbToHsi(uint32_t rgb) {
+  const auto r = static_cast<int32_t>(rgb >> 16 & 255), g = static_cast<int32_t>(rgb >> 8 & 255),
+             b = static_cast<int32_t>(rgb & 255);
+  const int32_t sum = r + g + b;
+  if (sum == 0) return 0;
+  const int32_t intensity = (sum + 1) / 3;
+  const int32_t saturation = (sum - 3 * std::min({r, g, b})) * 255 / sum;
+  // Grey has no hue; the formula's 0 / 0 reads as the last angle of the arccosine's table.
+  const float root = BK_FastSqrt(static_cast<float>((r - g) * (r - g) + (r - b) * (g - b)));
+  const float cosine = root > 0 ? static_cast<float>(2 * r - g - b) / (2 * root) : 0;
+  auto hue = static_cast<int32_t>(BK_FastAcos(cosine) * 127.5f / kPi);
+  if (g < b) hue = 255 - hue;
+  return static_cast<uint32_t>(hue << 16 | saturation << 8 | intensity);
+}
+
+uint32_t BK_HsiToRgb(uint32_t hsi) {
+  float hue = static_cast<float>(2 * (hsi >> 16 & 255)) * kPi / 255;
+  const float saturation = static_cast<float>(hsi >> 8 & 255) / 255;
+  const auto intensity = static_cast<float>(hsi & 255);
+  int sector = 0;
+  if (hue >= 2 * kThird) {
+    sector = 2;
+    hue -= 2 * kThird;
+  } else if (hue >= kThird) {
+    sector = 1;
+    hue -= kThird;
+  }
+  // Of the three channels in turn, the sector's first is strongest and the one before it weakest.
+  const auto weakest = static_cast<int32_t>(intensity * (1 - saturation));
+  const auto strongest =
+      static_cast<int32_t>(intensity * (1 + saturation * BK_FastCos(hue) / BK_FastCos(kSixth - hue)));
+  const int32_t rest = 3 * static_cast<int32_t>(intensity) - weakest - strongest;
+  int32_t channels[3];
+  channels[sector] = strongest;
+  channels[(sector + 1) % 3] = rest;
+  channels[(sector + 2) % 3] = weakest;
+  return static_cast<uint32_t>(Clamp(channels[0]) << 16 | Clamp(channels[1]) << 8 | Clamp(channels[2]));
+}
+
+// ---- Planes ----
+
+namespace {
+
+template <typename Function>
+Result ConvertPlanes(const BK_Buffer in[3], BK_Buffer out[3], Function function) {
+  if (in == nullptr || out == nullptr) return kErrorInvalidArgument;
+  for (int64_t y = 0; y < in[0].height; ++y)
+    for (int64_t x = 0; x < in[0].width; ++x) {
+      uint8_t samples[3];
+      for (int c = 0; c < 3; ++c) samples[c] = in[c].data[y * in[c].stride + x];
+      function(samples);
+      for (int c = 0; c < 3; ++c) out[c].data[y * out[c].stride + x] = samples[c];
+    }
+  return 0;
+}
+
+}  // namespace
+
+Result BK_YuvPlanesToRgbPlanes(const BK_Buffer yuv[3], BK_Buffer bgr[3]) {
+  return ConvertPlanes(yuv, bgr, [](uint8_t samples[3]) {
+    const Rgb c = ToRgb(samples[0], samples[1], samples[2]);
+    samples[0] = c.b, samples[1] = c.g, samples[2] = c.r;
+  });
+}
+
+Result BK_RgbPlanesToYuvPlanes(const BK_Buffer bgr[3], BK_Buffer yuv[3]) {
+  return ConvertPlanes(bgr, yuv, [](uint8_t samples[3]) {
+    const YuvTerms c = ToYuv(samples[2], samples[1], samples[0]);
+    samples[0] = static_cast<uint8_t>(c.y), samples[1] = Chroma(c.u), samples[2] = Chroma(c.v);
+  });
+}
+
+void BK_GreenRedRatioMap(const uint8_t* yuv, int32_t pitch, uint8_t* destination, int32_t destination_pitch,
+                         uint32_t width, int64_t height) {
+  static constexpr auto kReciprocals = [] {
+    std::array<uint32_t, 256> table = {};
+    for (uint32_t i = 1; i < 256; ++i) table[i] = (1u << 25) / i;
+    return table;
+  }();
+  for (int64_t y = 0; y < height; ++y)
+    for (int64_t x = 0; x < width; ++x) {
+      const uint8_t* pixel = yuv + y * pitch + 3 * x;
+      const Rgb c = ToRgb(pixel[0], pixel[1], pixel[2]);
+      const uint32_t reciprocal = kReciprocals[c.r];
+      destination[y * destination_pitch + x] =
+          c.g < c.r ? static_cast<uint8_t>((c.g * reciprocal + (reciprocal >> 9)) >> 17) : 255;
+    }
+}

@@ -1,0 +1,343 @@
+#include "kit/guided_filter.h"
+
+#include <algorithm>
+
+#include "kit/box_mean.h"
+#include "kit/box_sums.h"
+#include "kit/layout.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+// ---- For masks ----
+
+namespace {
+
+uint8_t Clamp(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
+
+// Every step-th pixel and row of a grey picture, in rows of `pitch` bytes.
+void Pick(const BK_Image& image, int64_t step_x, int64_t step_y, int64_t width, int64_t height, int64_t pitch,
+          uint8_t* out) {
+  const kit::Pixels pixels = kit::PixelsOf(image);
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t* from = pixels.plane[0] + y * step_y * pixels.pitch[0];
+    for (int64_t x = 0; x < width; ++x) out[y * pitch + x] = from[x * step_x];
+  }
+}
+
+}  // namespace
+
+Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_Image* in, BK_Image* out, int32_t radius,
+                            int32_t s, float eps, int32_t level) {
+  if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
+  for (const BK_Image* image : {guide, in, const_cast<const BK_Image*>(out)})
+    if (image->format != BK_FMT_GREY) return kErrorUnsupportedFormat;
+  if (s < 1) return kErrorInvalidArgument;
+  if (radius < s || radius < 1 || in->width <= 2 * radius + 1 || in->height <= 2 * radius + 1 || level <= 0) return 0;
+  const int32_t weight = level >= 100 ? 256 : level * 256 / 100;
+  const int32_t width = std::min({guide->width, in->width, out->width});
+  const int32_t height = std::min({guide->height, in->height, out->height});
+  const int32_t small_width = width / s, small_height = height / s, small_radius = radius / s;
+  if (small_width < 1 || small_height < 1) return 0;
+  const auto pitch = static_cast<int32_t>(BK_Align4(small_width));
+  const int64_t bytes = int64_t{pitch} * small_height, count = int64_t{small_width} * small_height;
+  MemBlock<uint8_t> guide_mean(memory, bytes), in_mean(memory, bytes);
+  MemBlock<int32_t> a(memory, count), b(memory, count);
+  if (!guide_mean || !in_mean || !a || !b) return kErrorNoMemory;
+  const int32_t step_x = width / small_width, step_y = height / small_height;
+  Pick(*guide, step_x, step_y, small_width, small_height, pitch, guide_mean.get());
+  Pick(*in, step_x, step_y, small_width, small_height, pitch, in_mean.get());
+  for (int64_t y = 0; y < small_height; ++y) {
+    const uint8_t *i = guide_mean.get() + y * pitch, *p = in_mean.get() + y * pitch;
+    int32_t *ip = a.get() + y * small_width, *ii = b.get() + y * small_width;
+    for (int64_t x = 0; x < small_width; ++x) {
+      ip[x] = i[x] * p[x];
+      ii[x] = i[x] * i[x];
+    }
+  }
+  for (uint8_t* mean : {guide_mean.get(), in_mean.get()}) {
+    const Result result = BK_BoxMean8(memory, mean, pitch, small_width, small_height, mean, small_radius);
+    if (result != 0) return result;
+  }
+  const auto smooth = [&](int32_t* map) {
+    return BK_BoxMean32(memory, map, small_width, small_height, map, small_radius);
+  };
+  for (int32_t* map : {a.get(), b.get()})
+    if (const Result result = smooth(map); result != 0) return result;
+  for (int64_t y = 0; y < small_height; ++y) {
+    const uint8_t *i = guide_mean.get() + y * pitch, *p = in_mean.get() + y * pitch;
+    int32_t *row_a = a.get() + y * small_width, *row_b = b.get() + y * small_width;
+    for (int64_t x = 0; x < small_width; ++x) {
+      const int32_t variance = row_b[x] - i[x] * i[x], covariance = row_a[x] - i[x] * p[x];
+      row_a[x] =
+          SaturatingTruncate<int32_t>(static_cast<float>(covariance * 256) / (static_cast<float>(variance) + eps));
+      row_b[x] = p[x] - (row_a[x] * i[x] >> 8);
+    }
+  }
+  for (int32_t* map : {a.get(), b.get()})
+    if (const Result result = smooth(map); result != 0) return result;
+  const kit::Pixels from = kit::PixelsOf(*guide), input = kit::PixelsOf(*in), to = kit::PixelsOf(*out);
+  const int32_t scale_x = 256 * small_width / width, scale_y = 256 * small_height / height;
+  for (int32_t y = 0; y < height; ++y) {
+    const uint8_t *i = from.plane[0] + y * from.pitch[0], *p = input.plane[0] + y * input.pitch[0];
+    uint8_t* q = to.plane[0] + y * to.pitch[0];
+    const int64_t row = int64_t{y * scale_y >> 8} * small_width;
+    const int32_t *row_a = a.get() + row, *row_b = b.get() + row;
+    const auto value = [&](int32_t x, int32_t column) {
+      const int32_t filtered = Clamp(row_b[column] + (i[x] * row_a[column] >> 8));
+      return static_cast<uint8_t>((filtered * weight + p[x] * (256 - weight)) >> 8);
+    };
+    if (scale_x == 256) {
+      for (int32_t x = 0; x < width; ++x) q[x] = value(x, x);
+    } else {
+      for (int32_t x = 0, at = 0; x < width; ++x, at += scale_x) q[x] = value(x, at >> 8);
+    }
+  }
+  return 0;
+}
+
+Result BK_GuidedFilter(TMemHandle memory, const BK_Image* guide, const BK_Image* in, BK_Image* out, int32_t radius,
+                       int32_t s, float eps) {
+  return BK_GuidedFilterBlend(memory, guide, in, out, radius, s, eps, 100);
+}
+
+Result BK_GuidedFilterBuffers(TMemHandle memory, const BK_Buffer* guide, const BK_Buffer* in, BK_Buffer* out,
+                              int32_t radius, int32_t s, float eps, int32_t level) {
+  if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
+  const BK_Image grey_guide = BK_BufferToGrayImage(guide), grey_in = BK_BufferToGrayImage(in);
+  BK_Image grey_out = BK_BufferToGrayImage(out);
+  return BK_GuidedFilterBlend(memory, &grey_guide, &grey_in, &grey_out, radius, s, eps, level);
+}
+
+// ---- For skin smoothing ----
+
+namespace {
+
+using kit::BoxProducts;
+using kit::BoxSamples;
+using kit::BoxSums;
+using kit::ExactDivision;
+
+constexpr int64_t kMaxRadius = 127;
+
+int16_t ToShort(float v) { return static_cast<int16_t>(std::min(std::max(v, -32768.0f), 32767.0f)); }
+
+struct Bytes {
+  const uint8_t* data;
+  int64_t pitch;
+};
+
+template <int kMaps>
+struct Coefficients {
+  OwnedBuffer small[kMaps], full[kMaps];
+
+  bool Allocate(TMemHandle memory, int32_t small_width, int32_t small_height, int32_t width, int32_t height) {
+    for (int i = 0; i < kMaps; ++i) {
+      small[i] = OwnedBuffer(memory, BK_S16, small_width, small_height);
+      if (!small[i]) return false;
+    }
+    width_ = width;
+    height_ = height;
+    return true;
+  }
+  int16_t* Row(int map, int64_t y) { return reinterpret_cast<int16_t*>(small[map]->data) + y * small[map]->stride; }
+  // Means over the window, then the picture's size.
+  Result Spread(TMemHandle memory, int64_t radius) {
+    for (int i = 0; i < kMaps; ++i) {
+      Result result = BK_BoxMeanBuffer(memory, nullptr, small[i].get(), small[i].get(), radius);
+      if (result != 0) return result;
+      if (small[i]->width == width_ && small[i]->height == height_) {
+        full[i] = std::move(small[i]);
+        continue;
+      }
+      full[i] = OwnedBuffer(memory, BK_S16, width_, height_);
+      if (!full[i]) return kErrorNoMemory;
+      result = BK_ResizeBuffer(memory, small[i].get(), full[i].get(), 2);
+      if (result != 0) return result;
+    }
+    return 0;
+  }
+  const int16_t* FullRow(int map, int64_t y) const {
+    return reinterpret_cast<const int16_t*>(full[map]->data) + y * full[map]->stride;
+  }
+
+ private:
+  int32_t width_ = 0, height_ = 0;
+};
+
+// How the input is explained by the guide in each window: x = a * g + b, with a in 256ths.
+Result Explain(TMemHandle memory, const BK_Buffer& guide, const BK_Buffer& in, int64_t radius, float eps,
+               Coefficients<2>* out) {
+  const int64_t width = in.width, height = in.height;
+  const kit::BoxWindow window = {radius, radius};
+  const int64_t bytes = BoxSums<BoxProducts>::WorkBytes(width, window);
+  MemBlock<uint8_t> work(memory, 4 * bytes);
+  if (!work) return kErrorNoMemory;
+  const auto samples = [&](const BK_Buffer& plane, int i) {
+    return BoxSums<BoxSamples<uint8_t>, uint16_t>({plane.data, plane.stride}, width, height, window,
+                                                  kit::BoxEdge::kRepeat, work.get() + i * bytes);
+  };
+  const auto products = [&](const BK_Buffer& plane, int i) {
+    return BoxSums<BoxProducts>({guide.data, plane.data, guide.stride, plane.stride}, width, height, window,
+                                kit::BoxEdge::kRepeat, work.get() + i * bytes);
+  };
+  auto sum_g = samples(guide, 0), sum_x = samples(in, 1);
+  auto sum_gg = products(guide, 2), sum_gx = products(in, 3);
+  const ExactDivision mean(window.side() * window.side());
+  for (int64_t y = 0; y < height; ++y) {
+    const uint32_t *g = sum_g.Row(y), *x = sum_x.Row(y), *gg = sum_gg.Row(y), *gx = sum_gx.Row(y);
+    int16_t *a = out->Row(0, y), *b = out->Row(1, y);
+    for (int64_t i = 0; i < width; ++i) {
+      const int32_t mean_g = mean(static_cast<int32_t>(g[i])), mean_x = mean(static_cast<int32_t>(x[i]));
+      const int32_t variance = std::max(mean.Unsigned(gg[i]) - mean_g * mean_g, 0);
+      const int32_t covariance = mean.Unsigned(gx[i]) - mean_x * mean_g;
+      const float slope = static_cast<float>(covariance) / (eps + static_cast<float>(variance));
+      a[i] = ToShort(slope * 256);
+      b[i] = ToShort(static_cast<float>(mean_x) - slope * static_cast<float>(mean_g));
+    }
+  }
+  return 0;
+}
+
+// The plane at 1/k of its size, or the plane itself.
+Result Reduce(TMemHandle memory, const BK_Buffer& plane, int64_t k, OwnedBuffer* own, BK_Buffer* out) {
+  *out = plane;
+  if (k < 2) return 0;
+  *own = OwnedBuffer(memory, BK_U8, static_cast<int32_t>(plane.width / k), static_cast<int32_t>(plane.height / k));
+  if (!*own) return kErrorNoMemory;
+  *out = **own;
+  return BK_ResizeBuffer(memory, &plane, own->get(), 0);
+}
+
+}  // namespace
+
+Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_Plane* mask, const BK_Buffer* in,
+                            BK_Buffer* out, int64_t radius, int64_t s, int64_t level, float eps) {
+  if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
+  if (radius < 1 || radius > kMaxRadius || !(eps > 0) || (s != 1 && s != 2 && s != 4)) return kErrorInvalidArgument;
+  if (level <= 0) return 0;
+  const int64_t k = std::min(radius, s), small_radius = std::max<int64_t>(1, radius / k);
+  OwnedBuffer own_guide, own_in;
+  BK_Buffer small_guide, small_in;
+  Result result = Reduce(memory, *guide, k, &own_guide, &small_guide);
+  if (result == 0) result = Reduce(memory, *in, k, &own_in, &small_in);
+  if (result != 0) return result;
+  Coefficients<2> coefficients;
+  if (!coefficients.Allocate(memory, small_in.width, small_in.height, out->width, out->height)) return kErrorNoMemory;
+  result = Explain(memory, small_guide, small_in, small_radius, eps, &coefficients);
+  if (result == 0) result = coefficients.Spread(memory, small_radius);
+  if (result != 0) return result;
+  OwnedPlane weights;
+  if (mask != nullptr) {
+    weights = OwnedPlane(memory, out->width, out->height);
+    if (!weights) return kErrorNoMemory;
+    result = BK_ResizePlane(memory, nullptr, mask, weights.get(), 2);
+    if (result != 0) return result;
+  }
+  const auto strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 256 / 100);
+  for (int64_t y = 0; y < out->height; ++y) {
+    const int16_t *a = coefficients.FullRow(0, y), *b = coefficients.FullRow(1, y);
+    const uint8_t *g = guide->data + y * guide->stride, *x = in->data + y * in->stride;
+    const uint8_t* weight = mask != nullptr ? weights->data + y * weights->pitch : nullptr;
+    uint8_t* to = out->data + y * out->stride;
+    const auto change = [&](int64_t i, int32_t by) {
+      return static_cast<uint8_t>(x[i] + (by * (Clamp((a[i] * g[i] >> 8) + b[i]) - x[i]) >> 8));
+    };
+    if (weight == nullptr) {
+      for (int64_t i = 0; i < out->width; ++i) to[i] = change(i, strength);
+    } else {
+      for (int64_t i = 0; i < out->width; ++i) to[i] = change(i, strength * weight[i] >> 8);
+    }
+  }
+  return 0;
+}
+
+namespace {
+
+// I explained by itself and by P: i = a * i + b * p + c, with a and b in 256ths. Means are in 256ths, too.
+Result ExplainByTwo(TMemHandle memory, const BK_Plane& i_plane, const BK_Plane& p_plane, const BK_Plane& weights,
+                    int64_t radius, float eps, Coefficients<3>* out) {
+  const int64_t width = i_plane.width, height = i_plane.height;
+  const kit::BoxWindow window = {radius, radius};
+  const int64_t bytes = BoxSums<BoxProducts>::WorkBytes(width, window), area = window.side() * window.side();
+  MemBlock<uint8_t> work(memory, 5 * bytes);
+  if (!work) return kErrorNoMemory;
+  const auto samples = [&](const BK_Plane& plane, int i) {
+    return BoxSums<BoxSamples<uint8_t>, uint16_t>({plane.data, plane.pitch}, width, height, window,
+                                                  kit::BoxEdge::kRepeat, work.get() + i * bytes);
+  };
+  const auto products = [&](const BK_Plane& a, const BK_Plane& b, int i) {
+    return BoxSums<BoxProducts>({a.data, b.data, a.pitch, b.pitch}, width, height, window, kit::BoxEdge::kRepeat,
+                                work.get() + i * bytes);
+  };
+  auto sum_i = samples(i_plane, 0), sum_p = samples(p_plane, 1);
+  auto sum_ii = products(i_plane, i_plane, 2), sum_pp = products(p_plane, p_plane, 3);
+  auto sum_ip = products(i_plane, p_plane, 4);
+  const auto mean = [area](uint64_t sum) {
+    return static_cast<int64_t>((sum + static_cast<uint64_t>(area / 2)) / static_cast<uint64_t>(area));
+  };
+  for (int64_t y = 0; y < height; ++y) {
+    const uint32_t *i = sum_i.Row(y), *p = sum_p.Row(y), *ii = sum_ii.Row(y), *pp = sum_pp.Row(y), *ip = sum_ip.Row(y);
+    const uint8_t* weight = weights.data + y * weights.pitch;
+    for (int64_t x = 0; x < width; ++x) {
+      const int64_t mean_i = mean(uint64_t{256} * i[x]), mean_p = mean(uint64_t{256} * p[x]);
+      const auto variance_i = static_cast<float>(std::max<int64_t>(mean(ii[x]) - (mean_i * mean_i >> 16), 0));
+      const auto variance_p = static_cast<float>(std::max<int64_t>(mean(pp[x]) - (mean_p * mean_p >> 16), 0));
+      const int64_t covariance = mean(ip[x]) - (mean_p * mean_i >> 16);
+      const auto a11 = static_cast<int64_t>(variance_i + eps * eps / (variance_i + 1));
+      const auto a22 = static_cast<int64_t>(variance_p + static_cast<float>(weight[x] + 1) * (0.15f * eps));
+      const int64_t determinant = a11 * a22 - covariance * covariance;
+      float alpha = 0, beta = 0;
+      if (determinant > 0) {
+        const auto all = static_cast<float>(determinant);
+        alpha = static_cast<float>(static_cast<int64_t>(variance_i) * a22 - covariance * covariance) / all;
+        beta = static_cast<float>(covariance * (a11 - static_cast<int64_t>(variance_i))) / all;
+      }
+      const float rest = static_cast<float>(mean_i) * (1 - alpha) - beta * static_cast<float>(mean_p);
+      out->Row(0, y)[x] = static_cast<int16_t>(SaturatingTruncate<int32_t>(alpha * 256));
+      out->Row(1, y)[x] = static_cast<int16_t>(SaturatingTruncate<int32_t>(beta * 256));
+      out->Row(2, y)[x] = static_cast<int16_t>((SaturatingTruncate<int32_t>(rest) + 128) >> 8);
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane* p, const BK_Plane* w, BK_Plane* d,
+                            int64_t radius, int64_t s, int64_t level, float eps) {
+  if (i == nullptr || p == nullptr || w == nullptr || d == nullptr || radius < 1 || radius > kMaxRadius || !(eps > 0))
+    return kErrorInvalidArgument;
+  const int64_t width = i->width, height = i->height, k = std::min(radius, s);
+  if (width != p->width || height != p->height || width != d->width || height != d->height)
+    return kErrorInvalidArgument;
+  if (level <= 0) return 0;
+  if (k != 1 && k != 2 && k != 4) return kErrorInvalidArgument;
+  OwnedPlane small[3];
+  const BK_Plane* planes[3] = {i, p, w};
+  for (int n = 0; n < 3; ++n) {
+    if (planes[n]->width == width / k && planes[n]->height == height / k) continue;
+    small[n] = OwnedPlane(memory, width / k, height / k);
+    if (!small[n]) return kErrorNoMemory;
+    if (const Result result = BK_ResizePlane(memory, nullptr, planes[n], small[n].get(), 2); result != 0) return result;
+    planes[n] = small[n].get();
+  }
+  Coefficients<3> coefficients;
+  if (!coefficients.Allocate(memory, static_cast<int32_t>(width / k), static_cast<int32_t>(height / k),
+                             static_cast<int32_t>(width), static_cast<int32_t>(height)))
+    return kErrorNoMemory;
+  const int64_t small_radius = radius / k * k;
+  Result result = ExplainByTwo(memory, *planes[0], *planes[1], *planes[2], small_radius, eps, &coefficients);
+  if (result == 0) result = coefficients.Spread(memory, small_radius);
+  if (result != 0) return result;
+  const auto strength = static_cast<int32_t>(level >= 100 ? 255 : level * 255 / 100);
+  for (int64_t y = 0; y < height; ++y) {
+    const int16_t *a = coefficients.FullRow(0, y), *b = coefficients.FullRow(1, y), *c = coefficients.FullRow(2, y);
+    const uint8_t *row_i = i->data + y * i->pitch, *row_p = p->data + y * p->pitch;
+    uint8_t* to = d->data + y * d->pitch;
+    for (int64_t x = 0; x < width; ++x) {
+      const int32_t q = Clamp(((a[x] * row_i[x] + b[x] * row_p[x] + 128) >> 8) + c[x]);
+      to[x] = static_cast<uint8_t>((to[x] * (256 - strength) + strength * q + 128) >> 8);
+    }
+  }
+  return 0;
+}
