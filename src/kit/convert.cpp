@@ -11,7 +11,6 @@
 
 namespace {
 
-using kit::Colours;
 using kit::Layout;
 using kit::Pixels;
 
@@ -48,7 +47,7 @@ struct Strip {
   uint8_t samples[3][kStrip];  // the layout's components; for colours R, G, B whatever their order in memory
 };
 
-int Index(const Layout& layout, int component) { return layout.colours == Colours::kBgr ? 2 - component : component; }
+int Index(const Layout& layout, int component) { return layout.blue_first ? 2 - component : component; }
 
 void Load(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip* strip) {
   if (pixels.layout->components == 0) {
@@ -90,8 +89,8 @@ void StripToYuv(Strip* strip, int64_t count) {
 
 // To a format without shared chroma.
 void ConvertPixels(const Pixels& from, const Pixels& to) {
-  const bool to_rgb = from.layout->colours == Colours::kYuv && to.layout->colours != Colours::kYuv;
-  const bool to_yuv = from.layout->colours != Colours::kYuv && to.layout->colours == Colours::kYuv;
+  const bool to_rgb = from.layout->yuv && !to.layout->yuv;
+  const bool to_yuv = !from.layout->yuv && to.layout->yuv;
   // Packed 4:2:2 grows: from the end on, it may do so in its own buffer.
   const bool backwards = !from.layout->planar && from.layout->chroma_x == 1;
   const int64_t strips = (from.width + kStrip - 1) / kStrip;
@@ -143,7 +142,7 @@ uint8_t Mean(const int32_t* terms, int32_t n, ChromaMean mean) {
 void ConvertToShared(const Pixels& from, const Pixels& to) {
   const Layout& layout = *to.layout;
   const int32_t block_rows = 1 << layout.chroma_y;
-  const int64_t group = int64_t{1} << layout.component[0].shift;
+  const int64_t group = layout.component[0].period;
   const int64_t width = layout.planar ? from.width : from.width / group * group;
   const ChromaMean mean = MeanFor(layout);
   Strip strip;

@@ -20,8 +20,7 @@ LumaSource SourceOf(const BK_Image& image) {
   if (std::find(std::begin(kFormats), std::end(kFormats), image.format) == std::end(kFormats)) return {};
   const kit::Pixels pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr) return {};
-  return {pixels.plane[0], pixels.pitch[0], pixels.layout->row_bytes[0] / 2,
-          pixels.layout->colours != kit::Colours::kYuv};
+  return {pixels.plane[0], pixels.pitch[0], pixels.layout->row_bytes[0] / 2, !pixels.layout->yuv};
 }
 
 uint8_t ValueAt(const LumaSource& source, int64_t x, int64_t y) {

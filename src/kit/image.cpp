@@ -10,7 +10,7 @@ constexpr int64_t kMaxBytes = INT32_MAX;
 
 // Rows that hold whole groups of pixels.
 int64_t AlignedPitch(const kit::Layout& layout, int plane, int64_t width) {
-  const int64_t group = int64_t{1} << layout.component[0].shift;
+  const int64_t group = layout.component[0].period;
   return BK_Align4(kit::RowBytes(layout, plane, layout.planar ? width : (width + group - 1) / group * group));
 }
 
@@ -223,7 +223,7 @@ void BK_PlaneAsGrayImage(const BK_Plane* plane, BK_Image* out) {
 BK_Plane BK_LumaPlaneOfImage(const BK_Image* image) {
   if (image == nullptr) return {};
   const kit::Pixels pixels = kit::PixelsOf(*image);
-  if (pixels.layout == nullptr || !pixels.layout->planar || pixels.layout->colours != kit::Colours::kYuv) return {};
+  if (pixels.layout == nullptr || !pixels.layout->planar || !pixels.layout->yuv) return {};
   if (pixels.layout->components > 1 && pixels.layout->chroma_y == 0) return {};
   return WholePlane(pixels.plane[0], pixels.pitch[0], image->width, image->height);
 }

@@ -5,41 +5,40 @@
 namespace kit {
 namespace {
 
-constexpr Component Full(uint8_t plane, uint8_t bytes = 1, uint8_t offset = 0) { return {plane, 0, bytes, {offset}}; }
+constexpr Component Full(uint8_t plane, uint8_t bytes = 1, uint8_t offset = 0) { return {plane, 1, bytes, {offset}}; }
 constexpr Component Pair(uint8_t plane, uint8_t bytes, uint8_t even, uint8_t odd) {
-  return {plane, 1, bytes, {even, odd}};
+  return {plane, 2, bytes, {even, odd}};
 }
 constexpr Component Half(uint8_t plane, uint8_t bytes = 1, uint8_t offset = 0) {
   return Pair(plane, bytes, offset, offset);
 }
 
-constexpr Colours kYuv = Colours::kYuv, kRgb = Colours::kRgb, kBgr = Colours::kBgr;
 constexpr Component kBytes[3] = {Full(0, 3, 0), Full(0, 3, 1), Full(0, 3, 2)};
 
 // clang-format off
 constexpr Layout kLayouts[] = {
-  // code              engine makeup      caller planes row bytes   x  y  planar colours components
-  {BK_FMT_NV21,          4, 0x52200013, 0x802, 2, {2, 2, 0}, 1, 1, true,  kYuv, 3, {Full(0), Half(1, 2, 1), Half(1, 2, 0)}},
-  {BK_FMT_NV12,          3, 0x51200013, 0x801, 2, {2, 2, 0}, 1, 1, true,  kYuv, 3, {Full(0), Half(1, 2, 0), Half(1, 2, 1)}},
-  {BK_FMT_BGR,          14, 0x700013,   0x201, 1, {6, 0, 0}, 0, 0, false, kBgr, 3, {kBytes[0], kBytes[1], kBytes[2]}},
-  {BK_FMT_YUV,          12, 0x200013,   0x401, 1, {6, 0, 0}, 0, 0, false, kYuv, 3, {kBytes[0], kBytes[1], kBytes[2]}},
-  {BK_FMT_GREY,          0, 0x10100011, 0x701, 1, {2, 0, 0}, 0, 0, true,  kYuv, 1, {Full(0)}},
-  {BK_FMT_I420,          5, 0x50200013, 0x601, 3, {2, 1, 1}, 1, 1, true,  kYuv, 3, {Full(0), Half(1), Half(2)}},
-  {BK_FMT_YUYV,          2, 0x21200013, 0x501, 1, {4, 0, 0}, 1, 0, false, kYuv, 3, {Pair(0, 4, 0, 2), Half(0, 4, 1), Half(0, 4, 3)}},
-  {BK_FMT_UYVY,          8, 0x22200013, 0x503, 1, {4, 0, 0}, 1, 0, false, kYuv, 3, {Pair(0, 4, 1, 3), Half(0, 4, 0), Half(0, 4, 2)}},
-  {BK_FMT_YYUV,          7, 0x24200013, 0,     1, {4, 0, 0}, 1, 0, false, kYuv, 3, {Pair(0, 4, 0, 1), Half(0, 4, 2), Half(0, 4, 3)}},
-  {BK_FMT_YVYU_TURNED,   1, 0x25200013, 0x506, 1, {4, 0, 0}, 1, 0, false, kYuv, 3, {Pair(0, 4, 2, 0), Half(0, 4, 3), Half(0, 4, 1)}},
-  {BK_FMT_Y8U4V4,       13, 0x23200013, 0xb03, 1, {4, 0, 0}, 1, 0, false, kYuv, 3,
-   {{0, 3, 16, {0, 1, 2, 3, 4, 5, 6, 7}}, {0, 3, 16, {8, 8, 9, 9, 10, 10, 11, 11}}, {0, 3, 16, {12, 12, 13, 13, 14, 14, 15, 15}}}},
-  {BK_FMT_I422,          6, 0x30200013, 0x603, 3, {2, 1, 1}, 1, 0, true,  kYuv, 3, {Full(0), Half(1), Half(2)}},
-  {BK_FMT_NV16,          9, 0x36200013, 0x803, 2, {2, 2, 0}, 1, 0, true,  kYuv, 3, {Full(0), Half(1, 2, 0), Half(1, 2, 1)}},
-  {BK_FMT_I444,         10, 0x10200013, 0x604, 3, {2, 2, 2}, 0, 0, true,  kYuv, 3, {Full(0), Full(1), Full(2)}},
-  {BK_FMT_BGR_PLANES,   -1, 0x10400013, 0,     3, {2, 2, 2}, 0, 0, true,  kBgr, 3, {Full(0), Full(1), Full(2)}},
-  {BK_FMT_RGB,          15, 0x600013,   0x204, 1, {6, 0, 0}, 0, 0, false, kRgb, 3, {kBytes[0], kBytes[1], kBytes[2]}},
-  {BK_FMT_RGB565,       -1, 0,          0x101, 1, {4, 0, 0}, 0, 0, false, kRgb, 0, {}},
-  {0,                   -1, 0x1600013,  0x105, 1, {4, 0, 0}, 0, 0, false, kRgb, 0, {}},
-  {0,                   -1, 0x400013,   0,     1, {6, 0, 0}, 0, 0, false, kRgb, 3, {kBytes[0], kBytes[1], kBytes[2]}},
-  {0,                   -1, 0x800013,   0,     1, {6, 0, 0}, 0, 0, false, kRgb, 3, {kBytes[0], kBytes[1], kBytes[2]}},
+  // code              engine makeup      caller planes row bytes   x  y  planar yuv    b first components
+  {BK_FMT_NV21,          4, 0x52200013, 0x802, 2, {2, 2, 0}, 1, 1, true,  true,  false, 3, {Full(0), Half(1, 2, 1), Half(1, 2, 0)}},
+  {BK_FMT_NV12,          3, 0x51200013, 0x801, 2, {2, 2, 0}, 1, 1, true,  true,  false, 3, {Full(0), Half(1, 2, 0), Half(1, 2, 1)}},
+  {BK_FMT_BGR,          14, 0x700013,   0x201, 1, {6, 0, 0}, 0, 0, false, false, true,  3, {kBytes[0], kBytes[1], kBytes[2]}},
+  {BK_FMT_YUV,          12, 0x200013,   0x401, 1, {6, 0, 0}, 0, 0, false, true,  false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
+  {BK_FMT_GREY,          0, 0x10100011, 0x701, 1, {2, 0, 0}, 0, 0, true,  true,  false, 1, {Full(0)}},
+  {BK_FMT_I420,          5, 0x50200013, 0x601, 3, {2, 1, 1}, 1, 1, true,  true,  false, 3, {Full(0), Half(1), Half(2)}},
+  {BK_FMT_YUYV,          2, 0x21200013, 0x501, 1, {4, 0, 0}, 1, 0, false, true,  false, 3, {Pair(0, 4, 0, 2), Half(0, 4, 1), Half(0, 4, 3)}},
+  {BK_FMT_UYVY,          8, 0x22200013, 0x503, 1, {4, 0, 0}, 1, 0, false, true,  false, 3, {Pair(0, 4, 1, 3), Half(0, 4, 0), Half(0, 4, 2)}},
+  {BK_FMT_YYUV,          7, 0x24200013, 0,     1, {4, 0, 0}, 1, 0, false, true,  false, 3, {Pair(0, 4, 0, 1), Half(0, 4, 2), Half(0, 4, 3)}},
+  {BK_FMT_YVYU_TURNED,   1, 0x25200013, 0x506, 1, {4, 0, 0}, 1, 0, false, true,  false, 3, {Pair(0, 4, 2, 0), Half(0, 4, 3), Half(0, 4, 1)}},
+  {BK_FMT_Y8U4V4,       13, 0x23200013, 0xb03, 1, {4, 0, 0}, 1, 0, false, true,  false, 3,
+   {{0, 8, 16, {0, 1, 2, 3, 4, 5, 6, 7}}, {0, 8, 16, {8, 8, 9, 9, 10, 10, 11, 11}}, {0, 8, 16, {12, 12, 13, 13, 14, 14, 15, 15}}}},
+  {BK_FMT_I422,          6, 0x30200013, 0x603, 3, {2, 1, 1}, 1, 0, true,  true,  false, 3, {Full(0), Half(1), Half(2)}},
+  {BK_FMT_NV16,          9, 0x36200013, 0x803, 2, {2, 2, 0}, 1, 0, true,  true,  false, 3, {Full(0), Half(1, 2, 0), Half(1, 2, 1)}},
+  {BK_FMT_I444,         10, 0x10200013, 0x604, 3, {2, 2, 2}, 0, 0, true,  true,  false, 3, {Full(0), Full(1), Full(2)}},
+  {BK_FMT_BGR_PLANES,   -1, 0x10400013, 0,     3, {2, 2, 2}, 0, 0, true,  false, true,  3, {Full(0), Full(1), Full(2)}},
+  {BK_FMT_RGB,          15, 0x600013,   0x204, 1, {6, 0, 0}, 0, 0, false, false, false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
+  {BK_FMT_RGB565,       -1, 0,          0x101, 1, {4, 0, 0}, 0, 0, false, false, false, 0, {}},
+  {0,                   -1, 0x1600013,  0x105, 1, {4, 0, 0}, 0, 0, false, false, false, 0, {}},
+  {0,                   -1, 0x400013,   0,     1, {6, 0, 0}, 0, 0, false, false, false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
+  {0,                   -1, 0x800013,   0,     1, {6, 0, 0}, 0, 0, false, false, false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
 };
 // clang-format on
 
@@ -80,9 +79,9 @@ const Layout* LayoutOf(uint32_t code) {
   return nullptr;
 }
 
-const Layout* LayoutOfEngineNumber(int32_t number) { return Find(&Layout::engine_number, number, -1); }
-const Layout* LayoutOfMakeupCode(uint32_t code) { return Find(&Layout::makeup_code, code, uint32_t{0}); }
-const Layout* LayoutOfCallerCode(uint32_t code) { return Find(&Layout::caller_code, code, uint32_t{0}); }
+const Layout* LayoutOfEngineNumber(int32_t number) { return Find(&Layout::engine, number, -1); }
+const Layout* LayoutOfMakeupCode(uint32_t code) { return Find(&Layout::makeup, code, uint32_t{0}); }
+const Layout* LayoutOfCallerCode(uint32_t code) { return Find(&Layout::caller, code, uint32_t{0}); }
 
 Pixels PixelsOf(const Layout* layout, int64_t width, int64_t height, uint8_t* const plane[], const int32_t pitch[]) {
   Pixels pixels = {layout, width, height, {}, {}};
@@ -148,7 +147,7 @@ void LoadRow(const Pixels& pixels, int index, int64_t x, int64_t y, int64_t step
     std::fill_n(out, count, 128);
     return;
   }
-  if (component.shift == 0) {
+  if (component.period == 1) {
     const int64_t bytes = component.bytes * step;
     const uint8_t* from = row + ByteOf(component, x);
     if (bytes == 1) {
@@ -161,7 +160,7 @@ void LoadRow(const Pixels& pixels, int index, int64_t x, int64_t y, int64_t step
   int64_t i = 0;
   const bool shared = index > 0 && pixels.layout->chroma_x == 1;
   const int64_t last = shared ? WithChroma(pixels.width, pixels.width, 1) : INT64_MAX / 2;
-  if (component.shift == 1 && x % 2 == 0) {
+  if (component.period == 2 && x % 2 == 0) {
     // Whole pairs, as far as they have chroma of their own.
     const uint8_t* from = row + x / 2 * component.bytes;
     const int64_t even = component.offset[0], odd = component.offset[1], bytes = component.bytes;
@@ -185,7 +184,7 @@ void StoreRow(const Pixels& pixels, int index, int64_t x, int64_t y, int64_t cou
   const Component& component = layout.component[index];
   const bool shared = index > 0 && layout.chroma_x == 1;
   uint8_t* row = pixels.plane[component.plane] + y * pixels.pitch[component.plane];
-  if (component.shift == 0 || (component.shift == 1 && shared)) {
+  if (component.period == 1 || (component.period == 2 && shared)) {
     const int64_t bytes = component.bytes;
     uint8_t* to = row + x * bytes + component.offset[0];
     if (bytes == 1) {

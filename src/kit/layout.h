@@ -2,39 +2,39 @@
 // of every conversion. Other modules number the same layouts differently; the table has a column for each numbering.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 
 #include "kit/image.h"
 
 namespace kit {
 
-// Where one component of the pixels lies: pixel x of a row is at byte (x >> shift) * bytes + offset[x % (1 << shift)].
+// Where one component of the pixels lies: pixel x of a row is at byte x / period * bytes + offset[x % period].
 struct Component {
   uint8_t plane;
-  uint8_t shift;      // pixels repeat their pattern every 1 << shift
-  uint8_t bytes;      // of one such group
-  uint8_t offset[8];  // of each pixel in the group
+  uint8_t period;     // 1, 2 or 8 pixels
+  uint8_t bytes;      // of one period
+  uint8_t offset[8];  // of each pixel in the period
 };
 
-enum class Colours : uint8_t { kYuv, kRgb, kBgr };  // what the first component is
-
 struct Layout {
-  uint32_t code;          // BK_PixelFormat; 0: other modules only
-  int32_t engine_number;  // in an EngineImage; -1: none
-  uint32_t makeup_code;   // in makeup, skin mask and portrait retouch; 0: none
-  uint32_t caller_code;   // in an ImageDesc; 0: none
-  uint8_t planes;         // 1 to 3
-  uint8_t row_bytes[3];   // of each plane, for two pixels
-  uint8_t chroma_x;       // chroma samples are 1 << chroma_x pixels wide
-  uint8_t chroma_y;       // and 1 << chroma_y rows high
+  uint32_t code;         // BK_PixelFormat; 0: other modules only
+  int32_t engine;        // in an EngineImage; -1: none
+  uint32_t makeup;       // in makeup, skin mask and portrait retouch; 0: none
+  uint32_t caller;       // in an ImageDesc; 0: none
+  uint8_t planes;        // 1 to 3
+  uint8_t row_bytes[3];  // of each plane, for two pixels
+  uint8_t chroma_x;      // chroma samples are 1 << chroma_x pixels wide
+  uint8_t chroma_y;      // and 1 << chroma_y rows high
   bool planar;
-  Colours colours;     // the first component is luma
+  bool yuv;  // the first component is luma
+  bool blue_first;
   uint8_t components;  // 1, 3, or 0 for 16-bit pixels of 5, 6 and 5 bits
   Component component[3];
 };
 
 inline int64_t ByteOf(const Component& component, int64_t x) {
-  return (x >> component.shift) * component.bytes + component.offset[x & ((1 << component.shift) - 1)];
+  return (x >> std::countr_zero(component.period)) * component.bytes + component.offset[x & (component.period - 1)];
 }
 
 // Null for a code that is not in the table.

@@ -314,7 +314,7 @@ struct Colour {
 // Colours as luma: stored, the change of luma is added to each of them.
 void TransferLumaOfColours(const kit::Pixels& pixels, const BK_PyrLevel& level, bool load) {
   const Range x = Columns(level).ImagePart(), y = Rows(level).ImagePart();
-  const bool blue_first = pixels.layout->colours == kit::Colours::kBgr;
+  const bool blue_first = pixels.layout->blue_first;
   for (int64_t j = y.begin; j < std::min(y.end, pixels.height); ++j)
     for (int64_t i = x.begin; i < std::min(x.end, pixels.width); ++i) {
       const uint32_t value = kit::ReadPixel(pixels, i, j);
@@ -343,7 +343,7 @@ Result BK_PyrTransferImage(BK_Pyramid* pyramid, const BK_Image* image, int64_t d
   if (whole) {
     for (int i = 0; i < pyramid->plane_count; ++i)
       TransferPlane(pixels, ComponentOf(*pixels.layout, i), level(i), load);
-  } else if (pixels.layout->colours == kit::Colours::kYuv || pixels.layout->planar) {
+  } else if (pixels.layout->yuv || pixels.layout->planar) {
     TransferPlane(pixels, 0, level(0), load);
   } else {
     TransferLumaOfColours(pixels, level(0), load);

@@ -39,7 +39,7 @@ void PickNearest(const uint8_t* source, int64_t source_pitch, const kit::Compone
     const uint8_t* from = source + static_cast<int64_t>(y * step_y >> 16) * source_pitch;
     uint8_t* to = destination + y * pitch;
     uint64_t at = 0;
-    if (component.shift == 0 && component.bytes == 1) {
+    if (component.period == 1 && component.bytes == 1) {
       for (int64_t x = 0; x < width; ++x, at += step_x) to[x] = from[at >> 16];
     } else {
       for (int64_t x = 0; x < width; ++x, at += step_x)
@@ -55,7 +55,7 @@ void PickNearest(const uint8_t* source, int64_t source_pitch, const kit::Compone
 Result BK_PlaneResizeNearest(const BK_Plane* source, BK_Plane* destination) {
   if (IsEmpty(source) || IsEmpty(destination)) return kErrorInvalidArgument;
   const int64_t width = destination->width, height = destination->height;
-  PickNearest(source->data, source->pitch, {0, 0, 1, {}}, (source->width << 16) / width,
+  PickNearest(source->data, source->pitch, {0, 1, 1, {}}, (source->width << 16) / width,
               (source->height << 16) / height, destination->data, destination->pitch, width, height);
   const auto scaled = [](int64_t position, int64_t to, int64_t from) {
     return static_cast<int32_t>(position * to / from);
@@ -393,7 +393,6 @@ void BK_ResizePlaneDouble(const uint8_t* source, int64_t source_pitch, int64_t s
 
 namespace {
 
-using kit::Colours;
 using kit::Pixels;
 
 constexpr int64_t kStrip = 256;  // destination pixels at a time
@@ -418,7 +417,7 @@ bool IsAveraged(uint32_t source, uint32_t destination) {
 // Into BK_FMT_YUV.
 void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t step_y) {
   const bool averaged = IsAveraged(from.layout->code, to.layout->code);
-  const bool colours = from.layout->colours != Colours::kYuv;
+  const bool colours = !from.layout->yuv;
   uint8_t samples[kStrip];
   for (int64_t y = 0; y < to.height; ++y)
     for (int64_t x = 0; x < to.width; x += kStrip) {
@@ -426,7 +425,7 @@ void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t st
       if (colours) {
         for (int64_t i = x; i < x + count; ++i) {
           uint32_t rgb = kit::ReadPixel(from, i * step_x, y * step_y), yuv;
-          if (from.layout->colours == Colours::kBgr) rgb = (rgb & 255) << 16 | (rgb & 0xFF00) | rgb >> 16;
+          if (from.layout->blue_first) rgb = (rgb & 255) << 16 | (rgb & 0xFF00) | rgb >> 16;
           BK_RgbToYuv(rgb, &yuv);
           kit::WritePixel(to, i, y, yuv);
         }
@@ -494,8 +493,8 @@ void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t fa
     }
   } else if (destination_code == BK_FMT_YUV && from.layout->components != 1) {
     ScaleToYuv(from, to, factor_x, factor_y);
-  } else if (from.layout->colours == to.layout->colours && from.layout->components >= to.layout->components &&
-             to.layout->components != 0) {
+  } else if (from.layout->yuv == to.layout->yuv && from.layout->blue_first == to.layout->blue_first &&
+             from.layout->components >= to.layout->components && to.layout->components != 0) {
     ScaleSample(from, to, factor_x, factor_y);
   } else {
     for (int64_t y = 0; y < to.height; ++y)
@@ -508,7 +507,7 @@ Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64
                               int64_t height) {
   if (image == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const Pixels pixels = kit::PixelsOf(*image);
-  if (pixels.layout == nullptr || pixels.layout->colours != Colours::kYuv || pixels.layout->code == BK_FMT_YUV)
+  if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->code == BK_FMT_YUV)
     return kErrorUnsupportedFormat;
   if (width < 1 || height < 1) return 0;
   PickNearest(pixels.plane[0], pixels.pitch[0], pixels.layout->component[0], (pixels.width << 16) / width,
