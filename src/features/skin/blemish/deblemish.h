@@ -6,10 +6,10 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "platform/result.h"
 
 struct CorvaneContext;
-struct EngineImage;
 
 const VersionInfo* Deblemish_GetVersion();
 Result Deblemish_SetStrength(CorvaneContext* context, int64_t strength);        // 0 to 100

@@ -8,10 +8,10 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "platform/result.h"
 
 struct CorvaneContext;
-struct EngineImage;
 
 const VersionInfo* Depouch_GetVersion();
 Result Depouch_SetLevels(CorvaneContext* context, const int64_t* levels);  // 0 to 100

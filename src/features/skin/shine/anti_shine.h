@@ -4,10 +4,10 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "platform/result.h"
 
 struct CorvaneContext;
-struct EngineImage;
 
 const VersionInfo* AntiShine_GetVersion();
 // 0 to 100, an entry for each face; the array stays the caller's and must outlive the process call.

@@ -8,10 +8,10 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "platform/result.h"
 
 struct CorvaneContext;
-struct EngineImage;
 
 // One face's mesh and pose. The caller owns the arrays.
 struct SkinSoftenFaceInfo {
@@ -27,7 +27,8 @@ const VersionInfo* SkinSoften_GetVersion();
 // Bits 0 to 3 choose the way; the answer is the mode before, or kErrorInvalidArgument without a context.
 int64_t SkinSoften_SetMode(CorvaneContext* context, int64_t mode);
 Result SkinSoften_SetLevels(CorvaneContext* context, const int64_t* levels);  // 0 to 100, an entry for each face
-// Three bytes: per cent of the level for the coarsest, the second and all finer bands of still images. 0: 100 each.
+// Not a colour: bits 16 to 23, 8 to 15 and 0 to 7 are per cent of the level for the coarse, middle and fine structures
+// of still images.
 Result SkinSoften_SetColor(CorvaneContext* context, uint64_t colour);
 Result SkinSoften_SetGlobalLevel(CorvaneContext* context, int64_t level);  // a negative level changes nothing
 

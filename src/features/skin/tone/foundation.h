@@ -4,10 +4,10 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "platform/result.h"
 
 struct CorvaneContext;
-struct EngineImage;
 
 const VersionInfo* Foundation_GetVersion();
 // `colour`: red in bits 0 to 7, green in 8 to 15, blue in 16 to 23. `levels`: 0 to 100, an entry for each face; the

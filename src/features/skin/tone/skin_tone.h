@@ -8,10 +8,10 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "platform/result.h"
 
 struct CorvaneContext;
-struct EngineImage;
 
 const VersionInfo* SkinTone_GetVersion();
 

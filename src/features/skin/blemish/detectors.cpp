@@ -1,0 +1,148 @@
+#include "features/skin/blemish/detectors.h"
+
+#include <cmath>
+#include <limits>
+
+#include "kit/box_mean.h"
+#include "kit/shapes.h"
+
+namespace deblemish {
+namespace {
+
+// Drops pixels without a neighbour at an edge.
+void RemoveIsolated(const BK_Plane& plane) {
+  for (int64_t y = 1; y < plane.height - 1; ++y)
+    for (int64_t x = 1; x < plane.width - 1; ++x)
+      if (At(plane, x, y - 1) != kSpot && At(plane, x - 1, y) != kSpot && At(plane, x + 1, y) != kSpot &&
+          At(plane, x, y + 1) != kSpot)
+        At(plane, x, y) = 0;
+}
+
+// Of the larger to the smaller extent along the region's own axes.
+double LengthRatio(Points region) {
+  const double n = static_cast<double>(region.size());
+  double x = 0, y = 0, xx = 0, yy = 0, xy = 0;
+  for (const BK_Point& p : region) {
+    const double dx = p.x - region[0].x, dy = p.y - region[0].y;
+    x += dx, y += dy, xx += dx * dx, yy += dy * dy, xy += dx * dy;
+  }
+  const double var_x = xx / n - x / n * (x / n), var_y = yy / n - y / n * (y / n), cov = xy / n - x / n * (y / n);
+  const double sum = var_x + var_y, split = sum * sum - 4 * (var_x * var_y - cov * cov);
+  if (std::fabs(split) < 0.001) return 1;
+  const double root = std::sqrt(split), smaller = sum - root;
+  return smaller > 0 ? (sum + root) / smaller : std::numeric_limits<double>::infinity();
+}
+
+int64_t DarkestThirdMean(const BK_Plane& contrast, Points region) {
+  int64_t histogram[256] = {}, count = 0, sum = 0;
+  for (const BK_Point& p : region) ++histogram[At(contrast, p)];
+  for (int64_t v = 0; v < 256 && 3 * count <= static_cast<int64_t>(region.size()); ++v) {
+    count += histogram[v];
+    sum += histogram[v] * v;
+  }
+  return sum / count;
+}
+
+bool IsSpot(const BK_Plane& contrast, Points region, const SpotLimits& limits) {
+  const BK_Rect box = BoxOf(region);
+  const int64_t n = static_cast<int64_t>(region.size()), width = box.right - box.left, height = box.bottom - box.top;
+  const int64_t x = (box.left + box.right) / 2, y = (box.top + box.bottom) / 2;
+  const BK_Rect& inner = limits.inner;
+  const bool inside = x > inner.left && x < inner.right && y > inner.top && y < inner.bottom;
+  const int64_t limit = inside ? limits.size / 2 : limits.size;
+  if (n >= 4 * limit || 5 * height < 2 * width || 5 * width < 2 * height) return false;
+  return n <= limit || (LengthRatio(region) <= 10 && DarkestThirdMean(contrast, region) >= limits.darkest);
+}
+
+Result SelectSpots(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits, RegionGrower& grower,
+                   BK_Plane* out) {
+  constexpr uint8_t kAccepted = 1;
+  RemoveIsolated(*out);
+  const Result result = BK_GrowMaskNonValue(memory, out->data, out->pitch, out->width, out->height, 3, 3, 0);
+  if (result != kOk) return result;
+  ForPixels(*out, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (pixel != kSpot) return;
+    const Points region = grower.Grow8(*out, {x, y}, kSpot, 0);
+    if (!IsSpot(contrast, region, limits)) return;
+    for (const BK_Point& p : region) At(*out, p) = kAccepted;
+  });
+  grower.FillHoles(*out);
+  return kOk;
+}
+
+int32_t Deviation(uint8_t contrast) { return (std::abs(contrast - 128) * 3) >> 1; }
+
+// Otsu's threshold in floating point, over the deviations.
+int32_t StrongThreshold(const BK_Plane& contrast) {
+  int64_t histogram[256] = {};
+  ForPixels(contrast, [&](uint8_t& pixel, int32_t, int32_t) { ++histogram[Deviation(pixel)]; });
+  const double total = static_cast<double>(contrast.width * contrast.height);
+  double mean = 0;
+  for (int i = 0; i < 256; ++i) mean += i * static_cast<double>(histogram[i]) / total;
+  double weight = 0, part = 0, best = 0;
+  int32_t threshold = 0;
+  for (int i = 0; i < 256; ++i) {
+    const double share = static_cast<double>(histogram[i]) / total;
+    weight += share;
+    part += i * share;
+    if (std::min(weight, 1 - weight) < 1e-6 || std::max(weight, 1 - weight) > 0.999999) continue;
+    const double apart = part / weight - (mean - part) / (1 - weight);
+    const double variance = weight * (1 - weight) * apart * apart;
+    if (variance > best) best = variance, threshold = i;
+  }
+  return threshold;
+}
+
+// A few very dark pixels close together, or a dark third.
+bool HasDarkCore(const BK_Plane& contrast, Points region) {
+  constexpr uint8_t kVeryDark = 99;
+  int64_t count = 0, sum_x = 0, sum_y = 0;
+  for (const BK_Point& p : region)
+    if (At(contrast, p) <= kVeryDark) ++count, sum_x += p.x, sum_y += p.y;
+  if (count > 0) {
+    const int64_t x = sum_x / count, y = sum_y / count;
+    int64_t spread_x = 0, spread_y = 0;
+    for (const BK_Point& p : region)
+      if (At(contrast, p) <= kVeryDark) spread_x += (p.x - x) * (p.x - x), spread_y += (p.y - y) * (p.y - y);
+    if (spread_x / count + spread_y / count < 2) return true;
+  }
+  return DarkestThirdMean(contrast, region) < 100;
+}
+
+}  // namespace
+
+Result FindDarkSpots(TMemHandle memory, const BK_Plane& contrast, uint32_t side, int32_t depth,
+                     const SpotLimits& limits, RegionGrower& grower, BK_Plane* out) {
+  const Result result = BK_BoxMeanClipped(memory, contrast.data, contrast.pitch, BK_U8, out->data, out->pitch, BK_U8,
+                                          contrast.width, static_cast<uint32_t>(contrast.height), side);
+  if (result != kOk) return result;
+  ForPixels(*out, [&](uint8_t& mean, int32_t x, int32_t y) { mean = At(contrast, x, y) <= mean - depth ? kSpot : 0; });
+  return SelectSpots(memory, contrast, limits, grower, out);
+}
+
+Result FindStrongSpots(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits, RegionGrower& grower,
+                       BK_Plane* out) {
+  const int32_t threshold = StrongThreshold(contrast);
+  ForPixels(*out, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    pixel = Deviation(At(contrast, x, y)) >= threshold ? kSpot : 0;
+  });
+  return SelectSpots(memory, contrast, limits, grower, out);
+}
+
+void ClassifySpots(const BK_Plane& contrast, RegionGrower& grower, BK_Plane* spots) {
+  constexpr uint8_t kPlain = 123;
+  ForPixels(*spots, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (pixel != kSpot) return;
+    const Points region = grower.Grow8(*spots, {x, y}, kSpot, kPlain);
+    const BK_Rect box = BoxOf(region);
+    const int64_t n = static_cast<int64_t>(region.size());
+    if (3 * n <= 2 * (box.right - box.left) * (box.bottom - box.top) || !HasDarkCore(contrast, region)) return;
+    const uint8_t label = n > 30 && LengthRatio(region) <= 4 ? kLargeDarkCore : kDarkCore;
+    for (const BK_Point& p : region) At(*spots, p) = label;
+  });
+  ForPixels(*spots, [](uint8_t& pixel, int32_t, int32_t) {
+    if (pixel == kPlain) pixel = kSpot;
+  });
+}
+
+}  // namespace deblemish

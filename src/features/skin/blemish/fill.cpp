@@ -1,0 +1,205 @@
+#include "features/skin/blemish/fill.h"
+
+#include <algorithm>
+
+#include "features/skin/blemish/patch.h"
+#include "features/skin/outcome.h"
+#include "features/skin/regions.h"
+#include "kit/buffer.h"
+#include "kit/resize.h"
+#include "kit/shapes.h"
+#include "platform/saturate.h"
+
+namespace deblemish {
+namespace {
+
+constexpr size_t kLargest = 65528;  // pixels of the map; no spot is larger
+
+struct Work {
+  TMemHandle memory;
+  BK_Image image;            // the region's part of the picture
+  int64_t scale_x, scale_y;  // picture pixels to a map pixel, 16 bits of fraction
+  int64_t strength;
+  BK_Plane* map;
+};
+
+int64_t ToImage(int64_t position, int64_t scale) { return (position * scale + 32768) >> 16; }
+
+// A box in the picture that covers a span of the map: multiples of 4 long, beginning at an even pixel.
+struct Span {
+  int64_t start, length;
+
+  Span(int64_t from, int64_t to, int64_t scale) : start(ToImage(from, scale) & ~int64_t{3}) {
+    length = ((ToImage(to, scale) + 3) & ~int64_t{3}) - start + 4;
+  }
+  bool Fits(int64_t limit) const { return length <= limit - 1; }
+  int64_t Inside(int64_t at, int64_t limit) const {
+    return at < 0 ? 0 : at > limit - 1 - length ? (limit - 1 - length) & ~int64_t{1} : at;
+  }
+};
+
+BK_Image BoxOfImage(const BK_Image& image, int64_t x, int64_t y, const Span& columns, const Span& rows) {
+  BK_Image box = image;
+  BK_OffsetImage(&box, x, y);
+  box.width = static_cast<int32_t>(columns.length);
+  box.height = static_cast<int32_t>(rows.length);
+  return box;
+}
+
+// A lighter spot than its patch would only get darker.
+bool Darkens(const BK_Plane& before, const BK_Plane& after) {
+  int64_t darker = 0, changed = 0;
+  ForPixels(before, [&](uint8_t& old, int32_t x, int32_t y) {
+    darker += old > At(after, x, y);
+    changed += old != At(after, x, y);
+  });
+  return static_cast<double>(darker) / (static_cast<double>(changed) + 0.0001) >= 0.6;
+}
+
+// 4:2:0 with chroma in pairs. `source` (may be null) gives the texture.
+Result FillPairs(const Work& work, const BK_Image& box, const BK_Image* source, const BK_Plane& mask) {
+  BK_Plane luma = BK_LumaPlaneOfImage(&box);
+  OwnedPlane texture(work.memory, mask.width, mask.height), before(work.memory, mask.width, mask.height);
+  if (!texture || !before) return kErrorNoMemory;
+  const BK_Plane from = source != nullptr ? BK_LumaPlaneOfImage(source) : luma;
+  Result result = BuildTexture(work.memory, from, mask, texture.get());
+  BK_CopyRows(before->data, before->pitch, luma.data, luma.pitch, luma.width, luma.height);
+  if (result == kOk) result = FillLuma(work.memory, mask, *texture, source != nullptr ? 100 : work.strength, &luma);
+  if (result != kOk) return result;
+  if (source == nullptr && Darkens(*before, luma)) {
+    BK_CopyRows(luma.data, luma.pitch, before->data, before->pitch, luma.width, luma.height);
+    return kOk;
+  }
+  FillChroma(mask, {{box.plane[1], box.plane[1] + 1}, box.pitch[1], 2, 2});
+  return kOk;
+}
+
+// Any other picture, by a copy with chroma for every pixel.
+Result FillCopy(const Work& work, const BK_Image& box, const BK_Plane& mask) {
+  OwnedImage copy(work.memory, BK_FMT_YUV, box.width, box.height);
+  OwnedBuffer channels[3];
+  for (OwnedBuffer& channel : channels) channel = OwnedBuffer(work.memory, BK_U8, box.width, box.height);
+  OwnedPlane texture(work.memory, mask.width, mask.height);
+  if (!copy || !channels[0] || !channels[1] || !channels[2] || !texture) return kErrorNoMemory;
+  BK_DownscaleImage(&box, copy.get(), 1, 1);
+  Result result = BK_SplitChannels(copy.get(), channels[0].get(), channels[1].get(), channels[2].get());
+  if (result != kOk) return result;
+  BK_Plane planes[3];
+  for (int c = 0; c < 3; ++c) planes[c] = BK_BufferToPlane(channels[c].get());
+  result = BuildTexture(work.memory, planes[0], mask, texture.get());
+  if (result == kOk) result = FillLuma(work.memory, mask, *texture, work.strength, &planes[0]);
+  if (result != kOk) return result;
+  for (int c = 1; c < 3; ++c) FillChroma(mask, {{planes[c].data, nullptr}, planes[c].pitch, 1, 1});
+  for (int64_t y = 0; y < box.height; ++y)
+    for (int64_t x = 0; x < box.width; ++x)
+      for (int c = 0; c < 3; ++c) copy->buffer[y * copy->pitch[0] + 3 * x + c] = At(planes[c], x, y);
+  BK_Image out = box;
+  BK_DownscaleImage(copy.get(), &out, 1, 1);
+  return kOk;
+}
+
+// Clean skin of the box's size beside it, under every pixel of the spot. An empty rectangle when there is none.
+BK_Rect FindCleanSkin(const BK_Plane& map, const BK_Rect& box) {
+  const int32_t width = box.right - box.left, height = box.bottom - box.top;
+  const auto before = [](int32_t from, int32_t length) {
+    return (from + SaturatingTruncate<int32_t>(static_cast<float>(from) - 1.1f * static_cast<float>(length))) / 2 -
+           length / 2;
+  };
+  const auto after = [](int32_t to, int32_t length) {
+    return (to + SaturatingTruncate<int32_t>(static_cast<float>(to) + 1.1f * static_cast<float>(length))) / 2 -
+           length / 2;
+  };
+  const int32_t xs[3] = {before(box.left, width), (box.left + box.right) / 2 - width / 2, after(box.right, width)};
+  const int32_t ys[3] = {before(box.top, height), (box.top + box.bottom) / 2 - height / 2, after(box.bottom, height)};
+  for (const int32_t y : ys)
+    for (const int32_t x : xs) {
+      if ((x == xs[1] && y == ys[1]) || x < 0 || y < 0 || x + width >= map.width || y + height >= map.height) continue;
+      bool clean = true;
+      for (int32_t j = 0; j < height && clean; ++j)
+        for (int32_t i = 0; i < width && clean; ++i)
+          clean = At(map, box.left + i, box.top + j) != kPatch || At(map, x + i, y + j) == kCleanSkin;
+      if (clean) return {x, y, x + width, y + height};
+    }
+  return {};
+}
+
+Result FillBox(const Work& work, const BK_Rect& box, const BK_Rect& source) {
+  const BK_Plane& map = *work.map;
+  if (box.left < 1 || box.top < 1 || box.right >= map.width || box.bottom >= map.height) return kOk;
+  const Span columns(box.left, box.right, work.scale_x), rows(box.top, box.bottom, work.scale_y);
+  if (!columns.Fits(work.image.width) || !rows.Fits(work.image.height)) return kOk;
+
+  OwnedPlane mask(work.memory, columns.length, rows.length);
+  if (!mask) return kErrorNoMemory;
+  const BK_Plane part = BK_PlaneSubView(&map, box.left, box.top, box.right, box.bottom);
+  BK_ResizePlaneDouble(part.data, part.pitch, part.width, part.height, mask->data, mask->pitch, mask->width,
+                       mask->height, 0);
+  const BK_Image target = BoxOfImage(work.image, columns.Inside(columns.start - 2, work.image.width),
+                                     rows.Inside(rows.start - 2, work.image.height), columns, rows);
+  const bool cloned = !BK_RectIsEmpty(source);
+  Result result;
+  if (target.format != BK_FMT_NV12 && target.format != BK_FMT_NV21) {
+    result = FillCopy(work, target, *mask);
+  } else if (cloned) {
+    const int64_t x = ToImage(source.left, work.scale_x) & ~int64_t{3},
+                  y = ToImage(source.top, work.scale_y) & ~int64_t{3};
+    const BK_Image from =
+        BoxOfImage(work.image, columns.Inside(x, work.image.width), rows.Inside(y, work.image.height), columns, rows);
+    result = FillPairs(work, target, &from, *mask);
+  } else {
+    result = FillPairs(work, target, nullptr, *mask);
+  }
+  if (result == kOk)
+    ForPixels(part, [&](uint8_t& pixel, int32_t, int32_t) {
+      if (pixel == kPatch) pixel = cloned ? kNoSkin : kCleanSkin;
+    });
+  return result;
+}
+
+// The spot's box with room around it, cut at multiples of 4 but for dark cores. Empty: leave the spot.
+BK_Rect BoxToFill(const BK_Rect& spot, int32_t margin, uint8_t label, const BK_Plane& map) {
+  const BK_Rect wide = {spot.left - margin, spot.top - margin, spot.right + margin, spot.bottom + margin};
+  if (label == kDarkCoreSpot) return wide;
+  const int32_t width = static_cast<int32_t>(map.width), height = static_cast<int32_t>(map.height);
+  BK_Rect box = {wide.left & ~3, wide.top & ~3, (wide.right + 3) & ~3, (wide.bottom + 3) & ~3};
+  if (label == kPlainSpot)
+    return {std::max(box.left, 0), std::max(box.top, 0), std::min(box.right, width & ~3),
+            std::min(box.bottom, height & ~3)};
+  const bool inside = box.left > 0 && box.top > 0 && box.right < width && box.bottom < height;
+  return inside ? box : BK_Rect{};
+}
+
+}  // namespace
+
+Result FillSpots(TMemHandle memory, const BK_Image& image, const BK_Rect& rect, uint8_t label, int64_t strength,
+                 BK_Plane* map) {
+  Work work = {memory, image, 0, 0, strength, map};
+  if (const Result result = BK_NormalizeImage(&work.image)) return result;
+  BK_OffsetImage(&work.image, rect.left, rect.top);
+  work.image.width = rect.right - rect.left;
+  work.image.height = rect.bottom - rect.top;
+  work.scale_x = (int64_t{work.image.width} << 16) / map->width;
+  work.scale_y = (int64_t{work.image.height} << 16) / map->height;
+  const bool fine = work.scale_x >> 16 < 5 || work.scale_y >> 16 < 5;
+  const int64_t window = fine ? 5 : 3;
+
+  RegionGrower grower(memory, *map);
+  if (!grower) return kErrorNoMemory;
+  const Result result =
+      BK_SpreadMaskValue2(memory, map->data, map->pitch, map->width, map->height, window, window, label);
+  if (result != kOk) return result;
+
+  skin::Outcome outcome;
+  ForPixels(*map, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (pixel != label) return;
+    const Points spot =
+        label == kCoarseSpot ? grower.Grow4(*map, {x, y}, label, kPatch) : grower.Grow8(*map, {x, y}, label, kPatch);
+    if (spot.size() > kLargest) return;
+    const BK_Rect box = BoxToFill(BoxOf(spot), fine ? 2 : 1, label, *map);
+    if (BK_RectIsEmpty(box)) return;
+    outcome.Add(FillBox(work, box, label == kDarkCoreSpot ? FindCleanSkin(*map, box) : BK_Rect{}));
+  });
+  return outcome.result();
+}
+
+}  // namespace deblemish

@@ -1,0 +1,221 @@
+#include "features/skin/blemish/patch.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "features/skin/blemish/face_region.h"
+#include "kit/box_mean.h"
+#include "platform/saturate.h"
+
+namespace deblemish {
+namespace {
+
+// Pixels of the spot that lie at the box's edge or touch a pixel outside the spot. `scale` looks that many pixels away.
+bool IsRim(const BK_Plane& mask, int64_t x, int64_t y, int64_t scale = 1) {
+  if (At(mask, x, y) != kPatch) return false;
+  if (x < scale || y < scale || x + scale >= mask.width || y + scale >= mask.height) return true;
+  for (int64_t j = y - scale; j <= y + scale; j += scale)
+    for (int64_t i = x - scale; i <= x + scale; i += scale)
+      if (At(mask, i, j) != kPatch) return true;
+  return false;
+}
+
+// The range of values without the lowest and highest twelfth.
+struct Spread {
+  int32_t low = 0, high = 0;
+  explicit Spread(const int64_t histogram[256]) {
+    int64_t total = 0, count = 0;
+    for (int i = 0; i < 256; ++i) total += histogram[i];
+    if (total == 0) return;
+    while ((count += histogram[low]) * 12 <= total) ++low;
+    for (count = 0, high = 255; (count += histogram[high]) * 12 <= total;) --high;
+  }
+  int32_t Width() const { return high - low; }
+};
+
+// Symmetric filters: weights of the middle, its neighbours and the next ones.
+struct Kernel {
+  float middle, near, far;
+};
+constexpr Kernel kPush = {1.0334f, 0.6836f, 0.1507f}, kPull = {0.1698f, 0.1123f, 0.0248f};
+constexpr Kernel kSmooth = {0.7753f, 0.0312f, 0.0f};
+
+// A plane of floats with a margin of zeros that the filters run out into.
+class FloatPlane {
+ public:
+  static constexpr int64_t kMargin = 5;
+
+  FloatPlane() = default;
+  FloatPlane(TMemHandle memory, int64_t width, int64_t height)
+      : width_(width + 2 * kMargin),
+        height_(height + 2 * kMargin),
+        pixels_(MemBlock<float>::Zeroed(memory, width_ * height_)),
+        row_(memory, width_) {}
+  explicit operator bool() const { return pixels_ && row_; }
+  int64_t FullWidth() const { return width_; }
+  int64_t FullHeight() const { return height_; }
+  float& Full(int64_t x, int64_t y) const { return pixels_[y * width_ + x]; }
+  float& Inner(int64_t x, int64_t y) const { return Full(x + kMargin, y + kMargin); }
+
+  // The outermost two columns and rows stay.
+  Result Filter(TMemHandle memory, const Kernel& k) {
+    MemBlock<float> source(memory, width_ * height_);
+    if (!source) return kErrorNoMemory;
+    std::copy(pixels_.begin(), pixels_.end(), source.begin());
+    for (int64_t y = 2; y < height_ - 2; ++y) {
+      const float* s = source.get() + y * width_;
+      float* row = row_.get();
+      for (int64_t x = 0; x < width_; ++x)
+        row[x] = k.middle * s[x] + k.near * (s[x - width_] + s[x + width_]) +
+                 k.far * (s[x - 2 * width_] + s[x + 2 * width_]);
+      float* out = pixels_.get() + y * width_;
+      for (int64_t x = 2; x < width_ - 2; ++x)
+        out[x] = k.middle * row[x] + k.near * (row[x - 1] + row[x + 1]) + k.far * (row[x - 2] + row[x + 2]);
+    }
+    return kOk;
+  }
+
+ private:
+  int64_t width_ = 0, height_ = 0;
+  MemBlock<float> pixels_, row_;
+};
+
+// Spreads the values that are not 0 over the whole plane, through ever smaller copies and back. `level` is how many
+// more of them to make.
+Result PushPull(TMemHandle memory, int levels, FloatPlane* plane) {
+  if (levels <= 1) return plane->Filter(memory, kSmooth);
+  FloatPlane half(memory, (plane->FullWidth() + 1) / 2, (plane->FullHeight() + 1) / 2);
+  FloatPlane pushed(memory, plane->FullWidth() - 2 * FloatPlane::kMargin,
+                    plane->FullHeight() - 2 * FloatPlane::kMargin);
+  if (!half || !pushed) return kErrorNoMemory;
+  const auto for_even = [&](auto&& use) {
+    for (int64_t y = 0; y < plane->FullHeight(); y += 2)
+      for (int64_t x = 0; x < plane->FullWidth(); x += 2) use(x, y, half.Inner(x / 2, y / 2));
+  };
+  const auto for_all = [&](auto&& use) {
+    for (int64_t y = 0; y < plane->FullHeight(); ++y)
+      for (int64_t x = 0; x < plane->FullWidth(); ++x) use(plane->Full(x, y), pushed.Full(x, y));
+  };
+
+  for_all([](float& from, float& to) { to = from; });
+  Result result = pushed.Filter(memory, kPush);
+  for_even([&](int64_t x, int64_t y, float& small) { small = pushed.Full(x, y); });
+  if (result == kOk) result = PushPull(memory, levels - 1, &half);
+
+  for_all([](float&, float& to) { to = 0; });
+  for_even([&](int64_t x, int64_t y, float& small) { pushed.Full(x, y) = small; });
+  if (result == kOk) result = pushed.Filter(memory, kPull);
+  if (result == kOk) result = plane->Filter(memory, kSmooth);
+  for_all([](float& to, float& from) { to += from; });
+  return result;
+}
+
+}  // namespace
+
+Result BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_Plane& mask, BK_Plane* out) {
+  BK_CopyRows(out->data, out->pitch, luma.data, luma.pitch, luma.width, luma.height);
+  int64_t known[256] = {}, spot[256] = {}, known_count = 0, spot_count = 0, rim_sum = 0, rim_count = 0;
+  ForPixels(luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    const bool inside = At(mask, x, y) == kPatch;
+    ++(inside ? spot : known)[pixel];
+    ++(inside ? spot_count : known_count);
+    if (inside && IsRim(mask, x, y)) rim_sum += pixel, ++rim_count;
+  });
+  if (rim_count == 0) return kOk;
+  const int32_t level = static_cast<int32_t>(rim_sum / rim_count);
+  const int32_t range = Spread(known).Width();
+  const int32_t jump = known_count < 8 * spot_count ? std::max(Spread(spot).Width() / 2, 5) : 5;
+  int32_t amplitude = range / 4;
+  if (jump > amplitude) amplitude = jump <= range ? jump - 1 : range;
+
+  OwnedPlane mean(memory, luma.width, luma.height);
+  if (!mean) return kErrorNoMemory;
+  const uint32_t side = static_cast<uint32_t>(std::min({luma.width, luma.height, int64_t{13}}) / 2);
+  const Result result = BK_BoxMeanClipped(memory, luma.data, luma.pitch, BK_U8, mean->data, mean->pitch, BK_U8,
+                                          luma.width, static_cast<uint32_t>(luma.height), side);
+  if (result != kOk) return result;
+
+  // Where luma jumps, a random sign hides that the texture would show the spot's outline.
+  uint64_t random = 0xFFFFFFFF;
+  for (int64_t y = 0; y < luma.height; ++y)
+    for (int64_t x = 0; x < luma.width; ++x) {
+      int32_t sign = 1;
+      if (x > 0 && std::abs(At(luma, x, y) - At(luma, x - 1, y)) / 2 > jump) {
+        random = (random & 0xFFFFFFFF) * 1554115554 + (random >> 32);
+        sign = static_cast<int32_t>(random & 3) - 1;
+      }
+      const int32_t detail = std::clamp(sign * (At(luma, x, y) - At(*mean, x, y)), -amplitude, amplitude);
+      At(*out, x, y) = static_cast<uint8_t>(std::clamp(level + detail, 0, 255));
+    }
+  return kOk;
+}
+
+Result FillLuma(TMemHandle memory, const BK_Plane& mask, const BK_Plane& texture, int64_t strength, BK_Plane* luma) {
+  if (strength < 1) return kOk;
+  FloatPlane offset(memory, mask.width, mask.height), weight(memory, mask.width, mask.height);
+  if (!offset || !weight) return kErrorNoMemory;
+  ForPixels(mask, [&](uint8_t&, int32_t x, int32_t y) {
+    if (!IsRim(mask, x, y)) return;
+    offset.Inner(x, y) = static_cast<float>(At(*luma, x, y) - At(texture, x, y));
+    weight.Inner(x, y) = 1.0f;
+  });
+  int levels = 0;
+  while ((std::max(mask.width, mask.height) >> (levels + 1)) != 0) ++levels;
+  Result result = PushPull(memory, levels, &offset);
+  if (result == kOk) result = PushPull(memory, levels, &weight);
+  if (result != kOk) return result;
+
+  const int32_t share = static_cast<int32_t>(strength * 256 / 100);
+  ForPixels(mask, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    const float w = weight.Inner(x, y);
+    if (pixel != kPatch || w == 0) return;
+    const float value = static_cast<float>(At(texture, x, y)) + offset.Inner(x, y) / w;
+    const int32_t filled = std::clamp(SaturatingTruncate<int32_t>(value), 0, 255);
+    At(*luma, x, y) = static_cast<uint8_t>((share * filled + (256 - share) * At(*luma, x, y)) >> 8);
+  });
+  return kOk;
+}
+
+void FillChroma(const BK_Plane& mask, const ChromaBox& chroma) {
+  constexpr int32_t kEven = 8;  // surroundings whose chroma varies by more are no plain skin
+  const int64_t width = mask.width / chroma.scale, height = mask.height / chroma.scale;
+  const auto in_spot = [&](int64_t x, int64_t y) { return At(mask, x * chroma.scale, y * chroma.scale) == kPatch; };
+  const int channels = chroma.channel[1] != nullptr ? 2 : 1;
+  const auto sample = [&](int c, int64_t x, int64_t y) -> uint8_t& {
+    return chroma.channel[c][y * chroma.pitch + x * chroma.step];
+  };
+
+  int32_t level[2] = {};
+  for (int c = 0; c < channels; ++c) {
+    int64_t histogram[256] = {}, sum = 0, count = 0;
+    for (int64_t y = 0; y < height; ++y)
+      for (int64_t x = 0; x < width; ++x) {
+        if (!in_spot(x, y)) ++histogram[sample(c, x, y)];
+        if (IsRim(mask, x * chroma.scale, y * chroma.scale, chroma.scale)) sum += sample(c, x, y), ++count;
+      }
+    if (count == 0 || Spread(histogram).Width() > kEven) return;
+    level[c] = static_cast<int32_t>(sum / count);
+  }
+
+  for (int64_t y = 0; y < height; ++y) {
+    int64_t first = 0, last = width - 1;
+    while (first < width && !in_spot(first, y)) ++first;
+    if (first == width) continue;
+    while (!in_spot(last, y)) --last;
+    const int64_t a = std::max<int64_t>(first - 1, 0), b = std::min(last + 1, width - 1), middle = (a + b) / 2;
+    for (int c = 0; c < channels; ++c) {
+      const int64_t left = in_spot(a, y) ? level[c] : sample(c, a, y),
+                    right = in_spot(b, y) ? level[c] : sample(c, b, y);
+      for (int64_t x = first; x <= last; ++x) {
+        if (!in_spot(x, y)) continue;
+        int64_t value = level[c];
+        if (a < middle && middle < b)
+          value = x < middle ? ((middle - x) * left + (x - a) * level[c]) / (middle - a)
+                             : ((x - middle) * right + (b - x) * level[c]) / (b - middle);
+        sample(c, x, y) = static_cast<uint8_t>(value);
+      }
+    }
+  }
+}
+
+}  // namespace deblemish

@@ -1,0 +1,82 @@
+#include "features/skin/eyebag/depouch.h"
+
+#include "features/skin/eyebag/colour.h"
+#include "features/skin/eyebag/lift.h"
+#include "features/skin/eyebag/pyramid_smooth.h"
+#include "features/skin/eyebag/silkworm.h"
+#include "features/skin/outcome.h"
+
+using namespace depouch;
+
+namespace {
+
+constexpr VersionInfo kVersion = {0, 3, 2, 11, "Depouch 3.2.0.11", "2026", "Belvista eye bags"};
+constexpr VersionInfo kSilkwormVersion = {0, 1, 0, 2, "LyingSilkworm 1.0.0.2", "2026", "Belvista lower lids"};
+
+// Copies the picture, then runs treat(face, eyes, level, image) for every face with a level and both eyes in sight.
+template <typename Treat>
+Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImage* source,
+                const EngineImage* destination, Treat&& treat) {
+  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
+  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
+  if (from.format != to.format) return kErrorUnsupportedFormat;
+  Result result = BK_NormalizeImage(&from);
+  if (result == kOk) result = BK_NormalizeImage(&to);
+  if (result == kOk) result = BK_CopyImage(&from, &to);
+  if (result != kOk) return result;
+  if (context->face_landmarks == nullptr) return kErrorNoLandmarks;
+  to.width &= ~1;
+  to.height &= ~1;
+
+  skin::Outcome outcome;
+  for (int64_t i = 0; i < context->face_count; ++i) {
+    Eyes eyes;
+    if (levels[i] > 0 && EyesOf(*context, i, &eyes)) outcome.Add(treat(i, eyes, levels[i], to));
+  }
+  return outcome.result();
+}
+
+}  // namespace
+
+const VersionInfo* Depouch_GetVersion() { return &kVersion; }
+const VersionInfo* LyingSilkworm_GetVersion() { return &kSilkwormVersion; }
+
+Result Depouch_SetLevels(CorvaneContext* context, const int64_t* levels) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->depouch.levels = levels;
+  return kOk;
+}
+Result Depouch_SetModes(CorvaneContext* context, const int64_t* modes) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->depouch.modes = modes;
+  return kOk;
+}
+Result LyingSilkworm_SetLevels(CorvaneContext* context, const int64_t* levels) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->silkworm.levels = levels;
+  return kOk;
+}
+
+Result Depouch_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
+  if (context == nullptr || source == nullptr || destination == nullptr || context->depouch.levels == nullptr ||
+      context->depouch.modes == nullptr)
+    return kErrorInvalidArgument;
+  const TMemHandle memory = context->mem_mgr;
+  return ForFaces(context, context->depouch.levels, source, destination,
+                  [&](int64_t face, const Eyes& eyes, int64_t level, const BK_Image& image) {
+                    const bool strong = context->depouch.modes[face] != 0;
+                    const Result result = strong ? LiftEyeRegions(memory, eyes, level, image)
+                                                 : SmoothEyesSoft(memory, eyes, level * 95 / 100, image);
+                    if (result != kOk) return result;
+                    return strong ? SmoothEyes(memory, eyes, level, image) : CorrectColours(memory, eyes, level, image);
+                  });
+}
+
+Result LyingSilkworm_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
+  if (context == nullptr || source == nullptr || destination == nullptr || context->silkworm.levels == nullptr)
+    return kErrorInvalidArgument;
+  return ForFaces(context, context->silkworm.levels, source, destination,
+                  [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
+                    return DrawSilkworms(context->mem_mgr, eyes, level, image);
+                  });
+}

@@ -1,0 +1,50 @@
+// The eyes as the features below them see them.
+#pragma once
+
+#include <cstdint>
+
+#include "kit/corvane/corvane.h"
+
+namespace depouch {
+
+inline constexpr int64_t kLandmarks = 122;
+
+// Points in picture pixels. `start` and `end` are the corners (57, 63 or 69, 75), `lid` the middle of the lower lid.
+struct Eye {
+  bool first;
+  BK_Point start, end, lid;
+  BK_Point contour[3];  // of the face beside the eye
+
+  // The corners in the order in which curves run below the eye: the inner one first.
+  BK_Point Inner() const { return first ? end : start; }
+  BK_Point Outer() const { return first ? start : end; }
+  bool IsEmpty() const { return start.x == end.x && start.y == end.y; }
+};
+
+struct Eyes {
+  Eye eye[2];
+};
+
+// False for a face without 122 landmarks, or with an eye corner outside its rectangle: it is turned too far.
+bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out);
+
+// The part at right angles to p -> q, `share` of its length, towards the cheek.
+BK_Point TowardsCheek(const Eye& eye, BK_Point p, BK_Point q, double share);
+
+inline BK_Point operator+(BK_Point a, BK_Point b) { return {a.x + b.x, a.y + b.y}; }
+inline BK_Point operator-(BK_Point a, BK_Point b) { return {a.x - b.x, a.y - b.y}; }
+
+// A polygon of points kept inside the picture.
+struct Outline {
+  MemBlock<BK_Point> points;
+  int64_t count = 0;
+  BK_Rect limits;  // last column and row as right and bottom
+
+  Outline(TMemHandle memory, const BK_Image& image);
+  explicit operator bool() const { return static_cast<bool>(points); }
+  void Add(BK_Point p);
+  // Every fourth point of the curve through a, b and c; with `to_the_end` also its last one.
+  Result AddCurve(TMemHandle memory, BK_Point a, BK_Point b, BK_Point c, bool to_the_end);
+};
+
+}  // namespace depouch

@@ -1,0 +1,184 @@
+#include "features/skin/eyebag/pyramid_smooth.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "features/skin/eyebag/lift.h"
+#include "features/skin/eyebag/work_area.h"
+#include "features/skin/luma_view.h"
+#include "features/skin/outcome.h"
+#include "features/skin/regions.h"
+#include "kit/box_mean.h"
+#include "kit/guided_filter.h"
+#include "kit/mask.h"
+#include "kit/pyramid.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+using skin::At;
+using skin::ForPixels;
+
+namespace depouch {
+namespace {
+
+// 255 * (x / 255)^power, rounded.
+void FillGamma(double power, int32_t table[256]) {
+  for (int i = 0; i < 256; ++i) table[i] = SaturatingRound<int32_t>(255.0 * std::pow(i / 255.0, power));
+}
+
+// Brightens the more, the brighter the bag is on the whole.
+void FillTone(int32_t mean, uint8_t tone[256]) {
+  int32_t weak[256], middle[256], strong[256];
+  FillGamma(0.92, weak);
+  FillGamma(0.88, middle);
+  FillGamma(0.80, strong);
+  for (int32_t i = 0; i < 256; ++i) {
+    const int32_t value = mean < 106    ? (weak[i] * mean + i * (105 - mean) + 52) / 105
+                          : mean <= 160 ? (middle[i] * mean + weak[i] * (160 - mean) + 80) / 160
+                                        : (strong[i] * mean + middle[i] * (255 - mean) + 127) / 255;
+    tone[i] = static_cast<uint8_t>(std::clamp(value, 0, 255));
+  }
+}
+
+struct Strength {
+  int32_t share;   // of 256
+  bool brightens;  // the strong way
+};
+
+Result SmoothCoarsest(TMemHandle memory, const BK_Plane& level, const BK_Plane& mask, const Strength& strength,
+                      bool is_luma) {
+  OwnedBuffer smooth(memory, BK_U8, static_cast<int32_t>(level.width), static_cast<int32_t>(level.height));
+  if (!smooth) return kErrorNoMemory;
+  const BK_Plane target = BK_BufferToPlane(smooth.get());
+  BK_CopyRows(target.data, target.pitch, level.data, level.pitch, level.width, level.height);
+  const Result result =
+      strength.brightens
+          ? BK_BoxMeanClipped(memory, level.data, level.pitch, BK_U8, target.data, target.pitch, BK_U8, level.width,
+                              static_cast<uint32_t>(level.height), 12)
+          : BK_RecursiveEdgeFilter(memory, nullptr, smooth.get(), is_luma ? 0.6f : 0.5f, is_luma ? 0.92f : 0.6f);
+  if (result != kOk) return result;
+
+  const int64_t step_x = (mask.width << 16) / level.width, step_y = (mask.height << 16) / level.height;
+  const auto weight_at = [&](int64_t x, int64_t y) -> int32_t { return At(mask, x * step_x >> 16, y * step_y >> 16); };
+  int64_t sum = 0, count = 0;
+  ForPixels(level, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (weight_at(x, y) != 0) sum += pixel, ++count;
+  });
+  if (count == 0) return kOk;
+  const bool brightens = strength.brightens && is_luma;
+  uint8_t tone[256];
+  if (brightens) FillTone(static_cast<int32_t>((sum + count / 2) / count), tone);
+  ForPixels(level, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    const int32_t w = weight_at(x, y), to = brightens ? tone[At(target, x, y)] : At(target, x, y);
+    if (w == 0 || (brightens && pixel > to)) return;
+    const int32_t moved = (pixel * 256 + (to - pixel) * w + 128) >> 8;
+    pixel = static_cast<uint8_t>((pixel * (256 - strength.share) + moved * strength.share + 128) >> 8);
+  });
+  return kOk;
+}
+
+// Weakens details below -1 and above 2 under the mask, where at least 5 of them hang together.
+Result WeakenDetails(TMemHandle memory, const BK_Buffer& level, const BK_Plane& mask, int32_t share) {
+  constexpr size_t kSmallest = 5;
+  constexpr uint8_t kFound = 255, kSeen = 128;
+  OwnedPlane weight(memory, level.width, level.height), found(memory, level.width, level.height);
+  skin::RegionGrower grower(memory, *weight);
+  if (!weight || !found || !grower) return kErrorNoMemory;
+  if (const Result result = BK_PlaneResizeNearest(&mask, weight.get())) return result;
+  const auto detail_at = [&](int64_t x, int64_t y) -> int8_t& {
+    return reinterpret_cast<int8_t*>(level.data)[y * level.stride + x];
+  };
+  for (const bool dark : {true, false}) {
+    ForPixels(*found, [&](uint8_t& pixel, int32_t x, int32_t y) {
+      const int8_t detail = detail_at(x, y);
+      pixel = At(*weight, x, y) != 0 && (dark ? detail < -1 : detail > 2) ? kFound : 0;
+    });
+    ForPixels(*found, [&](uint8_t& pixel, int32_t x, int32_t y) {
+      if (pixel != kFound) return;
+      const skin::Points region = grower.Grow8(*found, {x, y}, kFound, kSeen);
+      if (region.size() < kSmallest) return;
+      for (const BK_Point& p : region) {
+        int8_t& detail = detail_at(p.x, p.y);
+        const int32_t weaker = ((256 - At(*weight, p)) * detail + 128) >> 8;
+        detail = static_cast<int8_t>((detail * (256 - share) + share * weaker + 128) >> 8);
+      }
+    });
+  }
+  return kOk;
+}
+
+struct Pyramid {
+  TMemHandle memory;
+  BK_Pyramid record = {};
+  ~Pyramid() { BK_PyrDestroy(memory, &record); }
+};
+
+Result SmoothLevels(TMemHandle memory, const BK_Pyramid& pyramid, const BK_Plane& mask, const Strength& strength) {
+  OwnedPlane soft(memory, mask.width, mask.height);
+  if (!soft) return kErrorNoMemory;
+  const int64_t radius = std::clamp<int64_t>((mask.width + mask.height) / 12, 2, 10);
+  Result result = BK_SmoothMaskRect(memory, &mask, soft.get(), radius);
+  for (int32_t p = 0; p < pyramid.plane_count && result == kOk; ++p) {
+    const BK_PyrPlane& plane = pyramid.planes[p];
+    const BK_Buffer coarsest = BK_PyrLevelView(&plane.base[plane.level_count - 1]);
+    result = SmoothCoarsest(memory, BK_BufferToPlane(&coarsest), *soft, strength, p == 0);
+  }
+  if (result != kOk) return result;
+
+  const BK_PyrPlane& luma = pyramid.planes[0];
+  const int32_t count = luma.level_count;
+  if (count > 3) result = BK_SmoothMaskRect(memory, &mask, soft.get(), 4);
+  for (int32_t i = count - 2; i >= 1 && result == kOk; --i) {
+    if (count == 5 && i == 1) continue;
+    result = WeakenDetails(memory, BK_PyrLevelView(&luma.detail[i]), count > 3 ? *soft : mask, strength.share);
+  }
+  return result;
+}
+
+Result SmoothArea(TMemHandle memory, const BK_Image& image, int64_t level, bool brightens, WorkArea* area) {
+  const BK_Image view = ViewAt(image, area->rect);
+  {
+    skin::LumaView luma(memory, view);
+    if (luma.result() != kOk) return luma.result();
+    if (const Result result = ProtectDarkPixels(memory, luma.plane(), area->mask.get())) return result;
+  }
+  Pyramid pyramid{memory};
+  const int32_t border = area->depth == 5 ? 16 : 8;
+  const BK_Border outer = {border, border, border, border}, none = {};
+  Result result = BK_PyrCreate(memory, &pyramid.record, view.format, view.width, view.height, nullptr, &outer, &none,
+                               area->depth, area->depth == 5 ? 4 : 3, 1);
+  if (result == kOk) result = BK_PyrTransferImage(&pyramid.record, &view, 1);
+  if (result == kOk) result = BK_PyrBuild(memory, &pyramid.record);
+  if (result == kOk)
+    result = SmoothLevels(memory, pyramid.record, *area->mask, {static_cast<int32_t>(level * 256 / 100), brightens});
+  for (int32_t p = 0; p < pyramid.record.plane_count && result == kOk; ++p)
+    result = BK_PyrCollapsePlane(memory, &pyramid.record.planes[p]);
+  return result != kOk ? result : BK_PyrTransferImage(&pyramid.record, &view, 0);
+}
+
+}  // namespace
+
+Result SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+  skin::Outcome outcome;
+  for (const Eye& eye : eyes.eye) {
+    WorkArea area;
+    Result result = FindStrongArea(memory, eye, image, &area);
+    if (result == kOk && !area.IsEmpty()) result = SmoothArea(memory, image, level, true, &area);
+    outcome.Add(result);
+  }
+  return outcome.result();
+}
+
+Result SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+  if (level < 1) return kOk;
+  skin::Outcome outcome;
+  for (const Eye& eye : eyes.eye) {
+    WorkArea area;
+    Result result = FindSoftArea(memory, eye, image, kSoftReach, &area);
+    if (result == kOk) result = SmoothArea(memory, image, level, false, &area);
+    outcome.Add(result);
+  }
+  return outcome.result();
+}
+
+}  // namespace depouch

@@ -1,0 +1,80 @@
+#include "features/skin/eyebag/silkworm.h"
+
+#include <algorithm>
+
+#include "features/skin/bgr_window.h"
+#include "features/skin/outcome.h"
+#include "features/skin/regions.h"
+#include "kit/box_mean.h"
+#include "kit/mask.h"
+#include "platform/saturate.h"
+
+namespace depouch {
+namespace {
+
+struct Curve {
+  BK_Point a, b, c;  // from the inner to the outer end or back
+};
+
+// Bends the tones by `lift` at their middle, under the soft band between two curves.
+Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int32_t lift, const BK_Image& image) {
+  Outline band(memory, image);
+  if (!band) return kErrorNoMemory;
+  Result result = band.AddCurve(memory, upper.a, upper.b, upper.c, false);
+  if (result == kOk) result = band.AddCurve(memory, lower.a, lower.b, lower.c, false);
+  if (result != kOk || band.count == 0) return result;
+
+  const BK_Rect box = skin::BoxOf({band.points.get(), static_cast<size_t>(band.count)});
+  const int32_t width = box.right - box.left, height = box.bottom - box.top;
+  const float share_x = width > height ? 0.3f : 0.5f, share_y = width > height ? 0.5f : 0.3f;
+  const int32_t mx = std::max(SaturatingTruncate<int32_t>(static_cast<float>(width) * share_x), 20);
+  const int32_t my = std::max(SaturatingTruncate<int32_t>(static_cast<float>(height) * share_y), 20);
+  const BK_Rect window = {std::max((box.left - mx) & ~1, 0), std::max((box.top - my) & ~1, 0),
+                          std::min(image.width, box.right + mx) & ~1, std::min(image.height, box.bottom + my) & ~1};
+  if (BK_RectIsEmpty(window)) return kOk;
+  for (BK_Point& p : band.points) p = p - BK_Point{window.left, window.top};
+
+  OwnedPlane mask(memory, window.right - window.left, window.bottom - window.top);
+  if (!mask) return kErrorNoMemory;
+  BK_PlaneFill(mask.get(), 0);
+  result = BK_FillPolygonMask(memory, mask.get(), band.points.get(), static_cast<int32_t>(band.count), 255);
+  const int64_t sides = mask->width + mask->height;
+  if (result == kOk)
+    result = BK_BoxMeanParallel(memory, nullptr, mask.get(), mask.get(), std::clamp<int64_t>(sides / 40, 1, 24));
+  uint8_t tone[256];
+  const uint32_t points[3][2] = {{0, 0}, {128, static_cast<uint32_t>(128 + lift)}, {255, 255}};
+  if (result == kOk) result = BK_SplineLut(memory, points, 3, tone);
+  skin::BgrWindow colours(memory, image, window);
+  if (result == kOk) result = colours.result();
+  if (result != kOk) return result;
+  colours.ForPixels([&](uint8_t* bgr, int32_t x, int32_t y) {
+    const int32_t m = skin::At(*mask, x, y);
+    for (int c = 0; c < 3; ++c) bgr[c] = static_cast<uint8_t>((bgr[c] * (256 - m) + tone[bgr[c]] * m + 128) >> 8);
+  });
+  return colours.WriteBack();
+}
+
+Result DrawSilkworm(TMemHandle memory, const Eye& eye, int64_t level, const BK_Image& image) {
+  if (eye.IsEmpty()) return kErrorInvalidArgument;
+  const BK_Point inner = eye.Inner(), outer = eye.Outer(), lid = eye.lid;
+  const BK_Point a = {SaturatingTruncate<int32_t>(0.1 * (outer.x - inner.x) + inner.x),
+                      SaturatingTruncate<int32_t>(0.1 * (outer.y - inner.y) + inner.y)};
+  const BK_Point c = outer + TowardsCheek(eye, a, outer, 0.1);
+  const auto below = [&](double share) { return TowardsCheek(eye, a, c, share); };
+  const Curve top = {a + below(0.02), lid + below(0.02), c + below(0.02)};
+  const Curve middle = {c + below(0.2), lid + below(0.19), a + below(0.14)};
+  const Curve bottom = {middle.c + below(0.07), middle.b + below(0.11), middle.a + below(0.07)};
+  const Result result = BlendBand(memory, top, middle, static_cast<int32_t>(level * 12 / 100), image);
+  return result != kOk ? result : BlendBand(memory, middle, bottom, -static_cast<int32_t>(level * 14 / 100), image);
+}
+
+}  // namespace
+
+Result DrawSilkworms(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+  if (level < 1) return kOk;
+  skin::Outcome outcome;
+  for (const Eye& eye : eyes.eye) outcome.Add(DrawSilkworm(memory, eye, level, image));
+  return outcome.result();
+}
+
+}  // namespace depouch

@@ -1,0 +1,54 @@
+#include "features/skin/shine/anti_shine.h"
+
+#include "features/skin/face_masks.h"
+#include "features/skin/outcome.h"
+#include "features/skin/shine/highlights.h"
+
+namespace {
+
+constexpr VersionInfo kVersion = {0, 3, 1, 3, "AntiShine 3.1.0.3", "2026", "Belvista shine removal"};
+constexpr int64_t kLandmarks = 122;
+
+}  // namespace
+
+const VersionInfo* AntiShine_GetVersion() { return &kVersion; }
+
+Result AntiShine_SetLevels(CorvaneContext* context, const int64_t* levels) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->antishine.levels = levels;
+  return kOk;
+}
+
+Result AntiShine_SetStrength(CorvaneContext* context, int64_t strength) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->antishine.strength = strength;
+  return kOk;
+}
+
+Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
+  if (context == nullptr || source == nullptr || destination == nullptr || context->antishine.levels == nullptr)
+    return kErrorInvalidArgument;
+  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
+  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
+  if (from.format != to.format) return kErrorUnsupportedFormat;
+  Result result = BK_NormalizeImage(&from);
+  if (result == kOk) result = BK_NormalizeImage(&to);
+  if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+  if (result != kOk) return result;
+  if (context->work_scale < 1) return kErrorNoRegion;
+  result = BK_CopyImage(&from, &to);
+  if (result != kOk) return result;
+
+  skin::Outcome outcome;
+  skin::FaceMasks masks(*context);
+  for (int64_t i = 0; i < context->face_count; ++i) {
+    if (context->antishine.levels[i] < 1) continue;
+    const BK_Plane* mask = masks.Of(i);
+    if (mask == nullptr) continue;
+    const bool has_points = context->face_landmarks != nullptr && context->face_landmarks[i].count == kLandmarks;
+    outcome.Add(shine::RemoveShine(context->mem_mgr, to, *mask,
+                                   has_points ? context->face_landmarks[i].points : nullptr,
+                                   context->antishine.levels[i], context->antishine.strength));
+  }
+  return outcome.result();
+}

@@ -1,0 +1,291 @@
+#include "features/skin/shine/highlights.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "features/skin/luma_view.h"
+#include "features/skin/outcome.h"
+#include "features/skin/regions.h"
+#include "kit/mask.h"
+#include "kit/pyramid.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+using skin::At;
+using skin::ForPixels;
+using skin::Points;
+
+namespace shine {
+namespace {
+
+// Labels. Regions in work count up from kBright in steps of 2.
+constexpr uint8_t kNoSkin = 0, kTouching = 64, kSkin = 128, kDone = 198, kBright = 200, kLastSplit = 251;
+constexpr int64_t kLarge = 100;    // 4096ths of the plane; larger regions are split before they are judged
+constexpr size_t kSpeck = 9;       // pixels; smaller highlights stay
+constexpr int32_t kDarkest = 100;  // luma up to which nothing shines
+
+struct Face {
+  TMemHandle memory;
+  BK_Image image;  // the part around the face's skin
+  BK_Plane skin;   // the same part of the mask
+  int32_t shift;   // labels are at 1 / 2^shift of the image's size
+  OwnedPlane labels, touching, luma;
+  int64_t level, strength;
+};
+
+int32_t MeanAboveDarkest(const BK_Plane& luma, Points points) {
+  int64_t sum = 0, count = 0;
+  for (const BK_Point& p : points)
+    if (At(luma, p) > kDarkest) sum += At(luma, p), ++count;
+  return count > 0 ? static_cast<int32_t>(sum / count) : 0;
+}
+
+// Runs leaf(points, reference) for every region of `label` in the box. Regions of more than `limit` 4096ths of the
+// plane are split by their own mean first, and only their bright parts go on; that mean is then the reference.
+template <typename Leaf>
+void ForRegions(const BK_Plane& labels, const BK_Plane& luma, const BK_Rect& box, uint8_t label, int32_t reference,
+                int64_t limit, skin::RegionGrower& grower, Leaf&& leaf) {
+  for (int32_t y = box.top; y <= box.bottom; ++y)
+    for (int32_t x = box.left; x <= box.right; ++x) {
+      if (At(labels, x, y) != label) continue;
+      const Points region = grower.Grow4(labels, {x, y}, label, label + 1);
+      const bool large = static_cast<int64_t>(region.size()) * 4096 > limit * labels.width * labels.height;
+      if (!large || label > kLastSplit) {
+        leaf(region, reference);
+        continue;
+      }
+      const int32_t mean = MeanAboveDarkest(luma, region);
+      const BK_Rect own = skin::BoxOf(region);
+      for (const BK_Point& p : region) At(labels, p) = At(luma, p) > mean ? label + 2 : kSkin;
+      ForRegions(labels, luma, own, label + 2, mean, limit, grower, leaf);
+    }
+}
+
+void Paint(const BK_Plane& labels, Points points, uint8_t label) {
+  for (const BK_Point& p : points) At(labels, p) = label;
+}
+
+// Skin all around, up to an eighth of the rim.
+bool IsEnclosed(const BK_Plane& labels, Points region) {
+  const uint8_t own = At(labels, region[0]);
+  int64_t skin_contacts = 0, others = 0;
+  for (const BK_Point& p : region)
+    for (const BK_Point& q : {BK_Point{p.x - 1, p.y}, {p.x + 1, p.y}, {p.x, p.y - 1}, {p.x, p.y + 1}}) {
+      const bool outside = q.x < 0 || q.y < 0 || q.x >= labels.width || q.y >= labels.height;
+      const uint8_t label = outside ? kNoSkin : At(labels, q);
+      skin_contacts += label == kSkin;
+      others += label != kSkin && label != own;
+    }
+  return others < skin_contacts >> 3;
+}
+
+void CutMouth(const BK_Point quad[4], BK_Plane* labels) {
+  ForPixels(*labels, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    for (int i = 0; i < 4; ++i) {
+      const BK_Point &a = quad[(i + 3) % 4], &b = quad[i];
+      if (int64_t{b.x - a.x} * (y - a.y) - int64_t{b.y - a.y} * (x - a.x) <= 19) return;
+    }
+    pixel = kNoSkin;
+  });
+}
+
+struct Pyramid {
+  TMemHandle memory;
+  BK_Pyramid record = {};
+  ~Pyramid() { BK_PyrDestroy(memory, &record); }
+};
+
+// The part of the skin mask over a box of labels, brought to the size of `out`.
+void FillWeights(const Face& face, const BK_Rect& box, BK_Plane* out) {
+  const int64_t factor = (face.skin.width << 16) / face.labels->width;
+  const auto scaled = [&](int64_t v) { return (v * factor + 0x8000) >> 16; };
+  const int64_t left = std::min(scaled(box.left), face.skin.width - 1);
+  const int64_t top = std::min(scaled(box.top), face.skin.height - 1);
+  const int64_t width = std::clamp<int64_t>(scaled(box.right - box.left), 1, face.skin.width - left);
+  const int64_t height = std::clamp<int64_t>(scaled(box.bottom - box.top), 1, face.skin.height - top);
+  BK_ResizePlaneQ8(&At(face.skin, left, top), face.skin.pitch, width, height, out->data, out->pitch, out->width,
+                   out->height, 1);
+}
+
+// Chroma under a highlight is washed out: most of it comes from the rim.
+void FillChroma(const BK_Plane& chroma, const BK_Plane& region, uint8_t label, const BK_Plane& weight, int64_t level) {
+  const auto is_region = [&](int64_t x, int64_t y) {
+    return At(region, x * region.width / chroma.width, y * region.height / chroma.height) == label;
+  };
+  int64_t sum = 0, count = 0;
+  ForPixels(chroma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (!is_region(x, y)) return;
+    const bool inner = x > 0 && y > 0 && x < chroma.width - 1 && y < chroma.height - 1 && is_region(x - 1, y) &&
+                       is_region(x + 1, y) && is_region(x, y - 1) && is_region(x, y + 1);
+    if (!inner) sum += pixel, ++count;
+  });
+  if (count == 0) return;
+  const int64_t rim = sum / count;
+  ForPixels(chroma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (!is_region(x, y)) return;
+    const int64_t filled = (5 * rim + 3 * pixel) >> 3, w = (level * 65536 / 100 * At(weight, x, y)) >> 16;
+    pixel = static_cast<uint8_t>(std::clamp<int64_t>(((256 - w) * pixel + filled * w) >> 8, 0, 255));
+  });
+}
+
+// Small specks around the region: their detail is cut at about its mean.
+void LimitSpecks(const BK_Buffer& detail, const BK_Plane& region) {
+  const int64_t scale = detail.width / region.width;
+  const auto at = [&](int64_t x, int64_t y) -> int8_t& {
+    return reinterpret_cast<int8_t*>(detail.data)[y * detail.stride + x];
+  };
+  const auto for_specks = [&](auto&& use) {
+    for (int64_t y = 1; y < region.height - 1; ++y)
+      for (int64_t x = 1; x < region.width - 1; ++x)
+        if (At(region, x, y) == kDone) use(scale * x, scale * y);
+  };
+  int32_t sum = 0, count = 0, largest = 0;
+  for_specks([&](int64_t x, int64_t y) {
+    const int32_t size = std::abs(at(x, y));
+    sum += size, ++count, largest = std::max(largest, size);
+  });
+  if (count == 0) return;
+  const int32_t mean = sum / count, limit = 2 * mean < largest / 2 ? 2 * mean : mean;
+  for_specks([&](int64_t x, int64_t y) {
+    for (int64_t j = y - scale / 2; j < y - scale / 2 + scale; ++j)
+      for (int64_t i = x - scale / 2; i < x - scale / 2 + scale; ++i)
+        at(i, j) = static_cast<int8_t>(std::clamp<int32_t>(at(i, j), -limit, limit));
+  });
+}
+
+// Draws the region's broad brightness towards `reference`.
+Result TreatRegion(const Face& face, Points points, int32_t reference) {
+  BK_Rect box = skin::BoxOf(points);
+  const uint8_t label = At(*face.labels, points[0]);
+  box = {box.left & ~1, box.top & ~1, box.right + 1, box.bottom + 1};
+  if (face.shift == 0) box = {box.left, box.top, box.right & ~1, box.bottom & ~1};
+  if (BK_RectIsEmpty(box)) return kOk;
+  const BK_Plane region = BK_PlaneSubView(face.labels.get(), box.left, box.top, box.right, box.bottom);
+  BK_Image view = face.image;
+  BK_OffsetImage(&view, box.left << face.shift, box.top << face.shift);
+  view.width = static_cast<int32_t>(region.width << face.shift);
+  view.height = static_cast<int32_t>(region.height << face.shift);
+
+  Pyramid pyramid{face.memory};
+  const BK_Border border = {8, 8, 8, 8};
+  Result result = BK_PyrCreate(face.memory, &pyramid.record, view.format, view.width, view.height, nullptr, &border,
+                               &border, face.shift + 1, 1, 1);
+  if (result == kOk) result = BK_PyrTransferImage(&pyramid.record, &view, 1);
+  if (result == kOk) result = BK_PyrBuildPlane(face.memory, &pyramid.record.planes[0]);
+  if (result != kOk) return result;
+
+  const BK_PyrPlane& luma_levels = pyramid.record.planes[0];
+  const BK_Buffer coarse = BK_PyrLevelView(&luma_levels.base[face.shift]);
+  const BK_Plane luma = BK_BufferToPlane(&coarse);
+  OwnedPlane weight(face.memory, luma.width, luma.height);
+  if (!weight) return kErrorNoMemory;
+  FillWeights(face, box, weight.get());
+  for (int64_t y = 1; y < region.height - 1; ++y)
+    for (int64_t x = 1; x < region.width - 1; ++x) {
+      if (At(region, x, y) != label) continue;
+      uint8_t& c = At(luma, x, y);
+      const int64_t t = (c * (At(*weight, x, y) * (face.level * 65536 / 100) >> 16)) >> 8;
+      c = static_cast<uint8_t>((c * (256 - t) + reference * t) >> 8);
+    }
+
+  if (region.width * region.height > 100 && pyramid.record.plane_count == 3) {
+    for (int p = 1; p < 3; ++p) {
+      const BK_Buffer level = BK_PyrLevelView(&pyramid.record.planes[p].base[0]);
+      const BK_Plane chroma = BK_BufferToPlane(&level);
+      OwnedPlane chroma_weight(face.memory, chroma.width, chroma.height);
+      if (!chroma_weight) return kErrorNoMemory;
+      FillWeights(face, box, chroma_weight.get());
+      FillChroma(chroma, region, label, *chroma_weight, face.level);
+    }
+  }
+  for (int32_t i = 0; i < face.shift; ++i) LimitSpecks(BK_PyrLevelView(&luma_levels.detail[i]), region);
+  result = BK_PyrCollapsePlane(face.memory, &pyramid.record.planes[0]);
+  return result != kOk ? result : BK_PyrTransferImage(&pyramid.record, &view, 0);
+}
+
+// Cuts the face's part out of picture and mask, and labels its skin. False when there is none.
+bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmarks)[2], Face* face, Result* result) {
+  constexpr uint8_t kSkinFrom = 16;
+  const int64_t scale = image.width / std::max<int64_t>(skin.width, 1);
+  BK_Rect box = BK_BoundingRectNotValue(&skin, 0);
+  if (scale < 1 || BK_RectIsEmpty(box)) return false;
+  int32_t shift = 0;
+  while ((2 << shift) <= scale) ++shift;
+  if (shift == 0) box = {box.left & ~1, box.top & ~1, box.right, box.bottom};
+  face->shift = std::min(shift, 1);
+  face->skin = BK_PlaneSubView(&skin, box.left, box.top, box.right, box.bottom);
+  face->image = image;
+  const int32_t left = box.left << shift, top = box.top << shift;
+  BK_OffsetImage(&face->image, left, top);
+  face->image.width = std::min((box.right - box.left) << shift, image.width - left) & ~1;
+  face->image.height = std::min((box.bottom - box.top) << shift, image.height - top) & ~1;
+
+  const int64_t width = face->image.width >> face->shift, height = face->image.height >> face->shift;
+  for (OwnedPlane* plane : {&face->labels, &face->touching, &face->luma})
+    *plane = OwnedPlane(face->memory, width, height);
+  if (width < 1 || height < 1) return false;
+  if (!face->labels || !face->touching || !face->luma) {
+    *result = kErrorNoMemory;
+    return false;
+  }
+  BK_Plane* labels = face->labels.get();
+  BK_ResizePlaneQ8(face->skin.data, face->skin.pitch, face->skin.width, face->skin.height, labels->data, labels->pitch,
+                   width, height, 0);
+  ForPixels(*labels, [](uint8_t& pixel, int32_t, int32_t) { pixel = pixel >= kSkinFrom ? kSkin : kNoSkin; });
+  *result = BK_ResampleLumaNearest(&face->image, face->luma->data, face->luma->pitch, width, height);
+
+  if (landmarks != nullptr) {
+    BK_Point quad[4];
+    for (int i = 0; i < 4; ++i)
+      quad[i] = {(SaturatingTruncate<int32_t>(landmarks[93 + 3 * i][0]) - left) >> face->shift,
+                 (SaturatingTruncate<int32_t>(landmarks[93 + 3 * i][1]) - top) >> face->shift};
+    CutMouth(quad, labels);
+  }
+  return *result == kOk;
+}
+
+}  // namespace
+
+Result RemoveShine(TMemHandle memory, const BK_Image& image, const BK_Plane& skin, const float (*landmarks)[2],
+                   int64_t level, int64_t strength) {
+  if (level < 1 || strength < 1) return kOk;
+  Face face = {};
+  face.memory = memory;
+  face.level = level;
+  face.strength = strength;
+  Result result = kOk;
+  if (!CutFace(image, skin, landmarks, &face, &result)) return result;
+  const BK_Plane &labels = *face.labels, &luma = *face.luma;
+
+  int64_t sum = 0, count = 0;
+  ForPixels(labels, [&](uint8_t& label, int32_t x, int32_t y) {
+    if (label == kSkin && At(luma, x, y) > kDarkest) sum += At(luma, x, y), ++count;
+  });
+  const int32_t bright = count > 0 ? static_cast<int32_t>(sum / count) : 0;
+  if (bright <= kDarkest) return kOk;
+  ForPixels(labels, [&](uint8_t& label, int32_t x, int32_t y) {
+    if (label == kSkin && At(luma, x, y) > bright) label = kBright;
+  });
+
+  // Bright areas that reach the eyes, hair or the picture's edge are lit skin, no highlights.
+  skin::RegionGrower grower(memory, labels);
+  if (!grower) return kErrorNoMemory;
+  const BK_Rect whole = {0, 0, static_cast<int32_t>(labels.width) - 1, static_cast<int32_t>(labels.height) - 1};
+  BK_PlaneCopy(&labels, face.touching.get());
+  const BK_Plane& touching = *face.touching;
+  ForRegions(touching, luma, whole, kBright, bright, kLarge, grower, [&](Points region, int32_t) {
+    Paint(touching, region, IsEnclosed(touching, region) ? kDone : kTouching);
+  });
+
+  skin::Outcome outcome;
+  ForRegions(labels, luma, whole, kBright, bright, strength, grower, [&](Points region, int32_t reference) {
+    const bool is_highlight = region.size() > kSpeck && std::none_of(region.begin(), region.end(), [&](BK_Point p) {
+                                return At(touching, p) == kTouching;
+                              });
+    if (is_highlight) outcome.Add(TreatRegion(face, region, reference));
+    Paint(labels, region, kDone);
+  });
+  return outcome.result();
+}
+
+}  // namespace shine

@@ -1,0 +1,129 @@
+#include "features/skin/smoothing/skin_soften.h"
+
+#include <algorithm>
+
+#include "features/skin/luma_view.h"
+#include "features/skin/smoothing/paths.h"
+
+namespace {
+
+constexpr VersionInfo kVersion = {0, 6, 0, 33, "SkinSoften 6.0.0.33", "2026", "Belvista skin smoothing"};
+
+// The last odd column and row are left as they are.
+BK_Image EvenSized(BK_Image image) {
+  image.width &= ~1;
+  image.height &= ~1;
+  return image;
+}
+
+bool IsFrame(uint32_t format) {
+  return format == BK_FMT_NV21 || format == BK_FMT_NV12 || format == BK_FMT_I420 || format == BK_FMT_YUYV;
+}
+
+Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
+  if (!IsFrame(image.format)) return kErrorUnsupportedFormat;
+  if (skin_soften::LevelOf(*context, 0) <= 0) return kOk;
+  const int64_t mode = context->soften.mode & 15;
+  const bool needs_mask = mode == 1 || mode >= 3;
+  if (needs_mask)
+    if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
+
+  skin::LumaView luma(context->mem_mgr, image);
+  if (luma.result() != kOk) return luma.result();
+  const Result result = mode == 1    ? SkinSoften_VideoVariancePath(context, &image, &luma.plane())
+                        : needs_mask ? SkinSoften_VideoHaarPath(context, &luma.plane())
+                                     : SkinSoften_VideoLutPath(context, &luma.plane(), mode == 2 ? 1 : 0);
+  return result != kOk ? result : luma.WriteBack();
+}
+
+// Luma, or colours and luma: regions first, then the faces sharpened, then edge-preserving smoothing.
+Result ProcessRegions(CorvaneContext* context, BK_Image image, bool colours) {
+  if (colours) {
+    if (context->soften.active == 0) return kOk;
+    OwnedImage copy(context->mem_mgr, BK_FMT_BGR, image.width, image.height);
+    if (!copy) return kErrorNoMemory;
+    Result result = BK_ConvertImageExt(context->mem_mgr, nullptr, &image, copy.get());
+    if (result == kOk) result = SkinSoften_StillRegionSmooth(context, copy.get());
+    if (result == kOk) result = BK_ConvertImageExt(context->mem_mgr, nullptr, copy.get(), &image);
+    if (result != kOk) return result;
+  }
+  skin::LumaView luma(context->mem_mgr, image);
+  if (luma.result() != kOk) return luma.result();
+  Result result = kOk;
+  if (!colours) {
+    BK_Image grey = {};
+    BK_PlaneAsGrayImage(&luma.plane(), &grey);
+    result = SkinSoften_StillRegionSmooth(context, &grey);
+  }
+  if (result == kOk) result = SkinSoften_SharpenFaces(context, &luma.plane());
+  if (result == kOk) result = SkinSoften_StillEdgeSmooth(context, &image, &luma.plane());
+  return result != kOk ? result : luma.WriteBack();
+}
+
+Result ProcessStill(CorvaneContext* context, const BK_Image& source, const BK_Image& destination) {
+  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
+  switch (context->soften.mode & 15) {
+    case 1:
+      return SkinSoften_StillSmoothLaplacian(context, &source, &destination);
+    case 2:
+      return ProcessRegions(context, destination, false);
+    case 3:
+      return ProcessRegions(context, destination, true);
+    default:
+      return SkinSoften_StillSmoothHaar(context, nullptr, &source, &destination);
+  }
+}
+
+}  // namespace
+
+const VersionInfo* SkinSoften_GetVersion() { return &kVersion; }
+
+int64_t SkinSoften_SetMode(CorvaneContext* context, int64_t mode) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  return std::exchange(context->soften.mode, mode);
+}
+
+Result SkinSoften_SetLevels(CorvaneContext* context, const int64_t* levels) {
+  if (context == nullptr || levels == nullptr) return kErrorInvalidArgument;
+  const int64_t count = std::max<int64_t>(context->face_count, 1);
+  context->soften.levels = levels;
+  context->soften.active = std::any_of(levels, levels + count, [](int64_t level) { return level > 0; });
+  return kOk;
+}
+
+Result SkinSoften_SetColor(CorvaneContext* context, uint64_t colour) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->soften.colour = colour;
+  return kOk;
+}
+
+Result SkinSoften_SetGlobalLevel(CorvaneContext* context, int64_t level) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  if (level >= 0) context->soften.global_level = level;
+  return kOk;
+}
+
+Result SkinSoften_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
+  if (context == nullptr || source == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
+  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
+  if (from.format != to.format) return kErrorUnsupportedFormat;
+  if (context->soften.active <= 0 && context->soften.global_level <= 0) return kOk;
+  from = EvenSized(from);
+  to = EvenSized(to);
+
+  const bool video = (context->mode & kCorvaneVideo) != 0;
+  const Result result = video ? ProcessVideo(context, to) : ProcessStill(context, from, to);
+  if (video && result == kOk) context->skintone.softenHandOver = 0;
+  return result == kErrorNoSkinSample ? kOk : result;
+}
+
+Result SkinSoften_ProcessWithFaceInfo(CorvaneContext* context, const EngineImage* source,
+                                      const SkinSoftenFaceInfo* faces, const EngineImage* destination) {
+  if (context == nullptr || source == nullptr || faces == nullptr || destination == nullptr ||
+      (context->mode & kCorvaneVideo) != 0)
+    return kErrorInvalidArgument;
+  const BK_Image from = EvenSized(BK_ImageFromEngineDesc(source)), to = EvenSized(BK_ImageFromEngineDesc(destination));
+  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
+  return SkinSoften_StillSmoothHaar(context, faces, &from, &to);
+}

@@ -1,0 +1,151 @@
+#include "features/skin/smoothing/still_bands.h"
+
+#include <algorithm>
+
+#include "features/skin/smoothing/detail_layers.h"
+#include "features/skin/smoothing/edge_rows.h"
+#include "features/skin/smoothing/edge_smooth.h"
+#include "features/skin/smoothing/haar.h"
+#include "features/skin/smoothing/laplacian.h"
+#include "kit/convert.h"
+#include "kit/fast_math.h"
+#include "platform/saturate.h"
+
+namespace skin_soften {
+namespace {
+
+constexpr int kBlue = 0, kChannels = 3;
+
+BK_Plane RowsOf(const BK_Plane& plane, int64_t top, int64_t bottom) {
+  if (plane.data == nullptr) return {};
+  return BK_PlaneSubView(&plane, 0, std::min(top, plane.height), plane.width, std::min(bottom, plane.height));
+}
+
+Result SmoothLevel(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
+  const StillLevel& level = plan.level[k];
+  return SkinSoften_EdgeSmooth(memory, nullptr, &level.mask, plane, plane, plan.radius, 1, level.level,
+                               eps_share * level.eps, kGainSquare);
+}
+
+// Runs step(channel, share of eps); blue is smoothed less.
+template <typename Step>
+Result ForChannels(Step&& step) {
+  for (int c = 0; c < kChannels; ++c)
+    if (const Result result = step(c, c == kBlue ? 0.75f : 1.0f)) return result;
+  return kOk;
+}
+
+struct Planes3 {
+  OwnedPlane plane[kChannels];
+
+  Planes3(TMemHandle memory, const BK_Plane& like) {
+    for (OwnedPlane& p : plane) p = OwnedPlane(memory, like.width, like.height);
+  }
+  explicit operator bool() const { return plane[0] && plane[1] && plane[2]; }
+};
+
+struct Buffers3 {
+  BK_Buffer buffer[kChannels];
+  Buffers3(const BK_Plane* a, const BK_Plane* b, const BK_Plane* c)
+      : buffer{BK_PlaneToBuffer(a), BK_PlaneToBuffer(b), BK_PlaneToBuffer(c)} {}
+  explicit Buffers3(const Planes3& p) : Buffers3(p.plane[0].get(), p.plane[1].get(), p.plane[2].get()) {}
+};
+
+// Smooths the levels below half size of one plane, which has the size of level `k`, and the plane itself.
+Result SmoothHaarLevels(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane) {
+  if (k > 0) {
+    OwnedPlane half(memory, plane->width / 2, plane->height / 2);
+    if (!half) return kErrorNoMemory;
+    Result result = SkinSoften_HaarForward(plane, half.get());
+    if (result == kOk) result = SmoothHaarLevels(memory, plan, k - 1, half.get());
+    if (result == kOk) result = SkinSoften_HaarInverse(plane, half.get(), plane);
+    if (result != kOk) return result;
+  }
+  return SmoothLevel(memory, plan, k, plane, 1.0f);
+}
+
+// The same by Laplacian steps.
+Result SmoothLaplacianLevels(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
+  if (k > 0) {
+    SkinSoftenLaplacianLevel step;
+    Result result = SkinSoften_LaplacianSplit(memory, plane, &step);
+    if (result == kOk) result = SmoothLaplacianLevels(memory, plan, k - 1, step.low.get(), eps_share);
+    if (result == kOk) result = SkinSoften_LaplacianMerge(memory, &step, plan.level[k - 1].detail_gain, plane);
+    if (result != kOk) return result;
+  }
+  return SmoothLevel(memory, plan, k, plane, eps_share);
+}
+
+// Blotches of colour are larger than those of luma: two more passes over wide windows, of which only the chroma stays.
+Result SmoothChroma(TMemHandle memory, int32_t level, Planes3& bgr, BK_Plane* u, BK_Plane* v) {
+  const int32_t strength = SaturatingTruncate<int32_t>(90.0f * BK_FastPow(static_cast<float>(level) / 100.0f, 0.12f));
+  const Result result = ForChannels([&](int c, float) {
+    BK_Plane* plane = bgr.plane[c].get();
+    const Result wide =
+        SkinSoften_EdgeSmooth(memory, nullptr, nullptr, plane, plane, 8, 2, strength, 400.0f, kGainSquare);
+    return wide != kOk
+               ? wide
+               : SkinSoften_EdgeSmooth(memory, nullptr, nullptr, plane, plane, 2, 1, strength, 300.0f, kGainSquare);
+  });
+  if (result != kOk) return result;
+  OwnedPlane unused_luma(memory, u->width, u->height);
+  if (!unused_luma) return kErrorNoMemory;
+  Buffers3 yuv(unused_luma.get(), u, v);
+  return BK_RgbPlanesToYuvPlanes(Buffers3(bgr).buffer, yuv.buffer);
+}
+
+Result SmoothBelowHalfSize(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+  const int64_t k = plan.count - 2;
+  SkinSoftenLaplacianLevel step[kChannels];
+  for (int c = 0; c < kChannels; ++c)
+    if (const Result result = SkinSoften_LaplacianSplit(memory, &yuv[c], &step[c])) return result;
+
+  Planes3 bgr(memory, *step[0].low);
+  if (!bgr) return kErrorNoMemory;
+  Buffers3 low(step[0].low.get(), step[1].low.get(), step[2].low.get()), colours(bgr);
+  Result result = BK_YuvPlanesToRgbPlanes(low.buffer, colours.buffer);
+  if (result == kOk)
+    result = ForChannels(
+        [&](int c, float eps_share) { return SmoothLaplacianLevels(memory, plan, k, bgr.plane[c].get(), eps_share); });
+  if (result == kOk) result = BK_RgbPlanesToYuvPlanes(colours.buffer, low.buffer);
+  if (result == kOk) result = SmoothChroma(memory, plan.level[k].level, bgr, step[1].low.get(), step[2].low.get());
+  for (int c = 0; c < kChannels && result == kOk; ++c)
+    result = SkinSoften_LaplacianMerge(memory, &step[c], plan.level[k].detail_gain, &yuv[c]);
+  return result;
+}
+
+Result SmoothLaplacian(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+  BK_Plane* luma = &yuv[0];
+  OwnedPlane bright(memory, luma->width, luma->height);
+  if (!bright) return kErrorNoMemory;
+  Result result = SkinSoften_BrightLayer(memory, luma, bright.get(), 2, 50);
+  if (result == kOk) result = SmoothBelowHalfSize(memory, plan, yuv);
+  if (result == kOk) result = SmoothLevel(memory, plan, plan.count - 1, luma, 1.0f);
+  if (result == kOk) result = SkinSoften_GuidedSmoothLuma(memory, bright.get(), &plan.skin, luma, 2, 60);
+  if (result == kOk) result = SkinSoften_EnhanceDetail(memory, &plan.no_mouth, luma, plan.detail_radius, 40);
+  return result;
+}
+
+Result SmoothHaar(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+  const Result result = SmoothHaarLevels(memory, plan, plan.count - 1, &yuv[0]);
+  return result != kOk ? result : SkinSoften_EnhanceDetail(memory, &plan.no_mouth, &yuv[0], plan.detail_radius, 100);
+}
+
+}  // namespace
+
+StillPlan StillPlan::Rows(int64_t top, int64_t bottom) const {
+  StillPlan plan = *this;
+  for (int64_t k = 0; k < count; ++k)
+    plan.level[k].mask = RowsOf(level[k].mask, top >> (count - k), bottom >> (count - k));
+  plan.skin = RowsOf(skin, top / 2, bottom / 2);
+  plan.no_mouth = RowsOf(no_mouth, top / 2, bottom / 2);
+  plan.shading = RowsOf(shading, top >> (count - 1), bottom >> (count - 1));
+  plan.features = RowsOf(features, top >> (count - 1), bottom >> (count - 1));
+  return plan;
+}
+
+Result SmoothBand(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+  return plan.kind == StillKind::kLaplacian ? SmoothLaplacian(memory, plan, yuv) : SmoothHaar(memory, plan, yuv);
+}
+
+}  // namespace skin_soften

@@ -1,0 +1,150 @@
+#include "features/skin/smoothing/tone_table.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "data/embedded.h"
+#include "features/skin/smoothing/edge_rows.h"
+#include "features/skin/smoothing/edge_smooth.h"
+#include "kit/box_mean.h"
+#include "kit/corvane/tone_curves.h"
+#include "kit/fast_math.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+namespace {
+
+constexpr int64_t kLargeFrame = 1555200;  // pixels from which the neighbourhood is not enlarged to full size
+
+// Every pixel of (x << shift, y << shift).
+void Decimate(const BK_Plane& source, int64_t shift, BK_Plane* out) {
+  for (int64_t y = 0; y < out->height; ++y) {
+    const uint8_t* row = source.data + (y << shift) * source.pitch;
+    uint8_t* to = out->data + y * out->pitch;
+    for (int64_t x = 0; x < out->width; ++x) to[x] = row[x << shift];
+  }
+}
+
+// Columns and rows beyond the last whole group of four stay.
+template <int kShift>
+void ApplyRows(const SkinSoftenTable table, const BK_Plane& guide, const BK_Plane& luma, int64_t top, int64_t bottom) {
+  for (int64_t y = top; y < bottom; ++y) {
+    const uint8_t* near = guide.data + (y >> kShift) * guide.pitch;
+    uint8_t* row = luma.data + y * luma.pitch;
+    for (int64_t group = 0; group < luma.width / 4; ++group, row += 4, near += 4 >> kShift) {
+      uint8_t out[4];
+      for (int i = 0; i < 4; ++i) out[i] = table[near[i >> kShift]][row[i]];
+      std::memcpy(row, out, 4);
+    }
+  }
+}
+
+void Apply(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& guide, int64_t shift,
+           const BK_Plane& luma) {
+  const auto rows = shift == 0 ? ApplyRows<0> : shift == 1 ? ApplyRows<1> : ApplyRows<2>;
+  BK_RunStripes(pool, luma.height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    rows(table, guide, luma, top, bottom);
+    return kOk;
+  });
+}
+
+// Two cubic pieces through (0, y0), (middle, y1) and (255, 0), without curvature at the ends.
+struct Spline {
+  Spline(float y0, float y1, float middle) {
+    const float h0 = middle, h1 = 255.0f - middle, s0 = (y1 - y0) / h0, s1 = (0.0f - y1) / h1;
+    const float bend = 3.0f * (s1 - s0) / (2.0f * (h0 + h1));
+    first = {y0, s0 - h0 * bend / 3.0f, 0.0f, bend / (3.0f * h0)};
+    second = {y1, s1 - h1 * (2.0f * bend) / 3.0f, bend, -bend / (3.0f * h1)};
+  }
+  struct Piece {
+    float a, b, c, d;
+    float operator()(float t) const { return a + b * t + c * t * t + d * t * t * t; }
+  } first, second;
+};
+
+}  // namespace
+
+const uint8_t (*SkinSoften_LutWeights())[256] {
+  const EmbeddedBytes file = EmbeddedFile("tables/skin_soften_weights.bin");
+  return file.size == 65536 ? reinterpret_cast<const uint8_t(*)[256]>(file.data) : nullptr;
+}
+
+void SkinSoften_BuildLiftCurve(uint8_t curve[256], int32_t dark, int32_t middle, int64_t level) {
+  const float share = static_cast<float>(std::clamp<int64_t>(level, 0, 100)) / 100.0f;
+  const float lift = static_cast<float>(SaturatingTruncate<int32_t>(40.0f * BK_FastPow(share, 0.8f)));
+  const Spline spline(static_cast<float>(dark), lift, static_cast<float>(middle));
+  for (int32_t x = 0; x < middle; ++x)
+    curve[x] =
+        static_cast<uint8_t>(std::clamp(x + SaturatingTruncate<int32_t>(spline.first(static_cast<float>(x))), 0, 255));
+  for (int32_t x = middle; x < 256; ++x) {
+    // Towards white, half of a straight line keeps the curve from swinging below the identity.
+    const float t = static_cast<float>(x - middle), length = static_cast<float>(255 - middle);
+    const float straight = t / 2.0f / length;
+    const int32_t delta =
+        SaturatingTruncate<int32_t>(straight * (lift - t * lift / length) + (1.0f - straight) * spline.second(t));
+    curve[x] = static_cast<uint8_t>(std::clamp(x + std::max(delta, 0), 0, 255));
+  }
+}
+
+Result SkinSoften_BuildLut2D(TMemHandle memory, int64_t level, int64_t brightness, int64_t shadow_depth,
+                             SkinSoftenTable table) {
+  if (level < 1 && brightness < 1 && shadow_depth < 1) return kOk;
+  const uint8_t(*weights)[256] = SkinSoften_LutWeights();
+  if (weights == nullptr) return kErrorNotThere;
+  uint8_t lift[256], tone[256], darker[256];
+  SkinSoften_BuildLiftCurve(lift, -6, 126, level);
+  for (int i = 0; i < 256; ++i) tone[i] = static_cast<uint8_t>(i);
+  Result result = BK_HistogramToneCurve(memory, nullptr, brightness, shadow_depth, tone, 0, 30);
+  if (result != kOk) return result;
+  const float share = static_cast<float>(std::max<int64_t>(level, 0)) / 100.0f;
+  const uint32_t k = SaturatingTruncate<uint32_t>(10.0f * BK_FastPow(share, 0.8f));
+  const uint32_t points[3][2] = {{0, 0}, {70 + k, 70 - k}, {255, 255}};
+  result = BK_SplineLut(memory, points, 3, darker);
+  if (result != kOk) return result;
+  for (uint8_t& value : tone) value = darker[value];
+
+  for (int p = 0; p < 256; ++p)
+    for (int n = 0; n < 256; ++n) {
+      const int w = weights[p][n];
+      table[n][p] = tone[(p * w + (256 - w) * lift[p]) >> 8];
+    }
+  return kOk;
+}
+
+Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* luma, int64_t level, int64_t brightness,
+                            int64_t shadow_depth, int64_t kind) {
+  if (level < 1) return kOk;
+  const int64_t shift = kind == 1 ? 1 : 2;
+  OwnedPlane near(memory, luma->width >> shift, luma->height >> shift);
+  MemBlock<uint8_t[256]> table(memory, 256);
+  if (!near || !table) return kErrorNoMemory;
+  Decimate(*luma, shift, near.get());
+  Result result =
+      kind == 0 ? BK_BoxMeanPaddedParallel(memory, pool, near->data, near->data, static_cast<int32_t>(near->pitch),
+                                           static_cast<int32_t>(near->width), static_cast<int32_t>(near->height), 3)
+                : SkinSoften_EdgeSmooth(memory, pool, nullptr, near.get(), near.get(), 8, 2, 100, 2000.0f,
+                                        skin_soften::kGainVariance);
+  if (result == kOk)
+    result = SkinSoften_BuildLut2D(memory, level, std::min<int64_t>(brightness, 100), shadow_depth, table.get());
+  if (result != kOk) return result;
+
+  if (kind == 1 && luma->width * luma->height < kLargeFrame) {
+    OwnedPlane large(memory, luma->width, luma->height);
+    if (!large) return kErrorNoMemory;
+    result = BK_ResizePlane(memory, pool, near.get(), large.get(), 2);
+    if (result == kOk) Apply(pool, table.get(), *large, 0, *luma);
+    return result;
+  }
+  Apply(pool, table.get(), *near, shift, *luma);
+  return kOk;
+}
+
+Result SkinSoften_LocalMeanLut(TMemHandle memory, const SkinSoftenTable table, BK_Plane* luma) {
+  OwnedPlane near(memory, luma->width >> 1, luma->height >> 1), large(memory, luma->width, luma->height);
+  if (!near || !large) return kErrorNoMemory;
+  Decimate(*luma, 1, near.get());
+  Result result = BK_BoxMeanParallel(memory, nullptr, near.get(), near.get(), 6);
+  if (result == kOk) result = BK_ResizePlane(memory, nullptr, near.get(), large.get(), 2);
+  if (result == kOk) Apply(nullptr, table, *large, 0, *luma);
+  return result;
+}

@@ -1,0 +1,29 @@
+// Smoothing by a table: a pixel darker than its neighbourhood is lifted towards it, others hardly change. A tone curve
+// for the whole picture is folded in.
+#pragma once
+
+#include <cstdint>
+
+#include "kit/image.h"
+#include "kit/thread_pool.h"
+
+// Entries [neighbourhood][pixel], 256 each.
+using SkinSoftenTable = uint8_t[256][256];
+
+// How much of itself a pixel keeps against its lifted value, in 255ths: [pixel][neighbourhood], from data/tables. Null
+// when the table is not compiled in.
+const uint8_t (*SkinSoften_LutWeights())[256];
+
+// Lifts the values around `middle` by up to 40 levels at level 100 and lowers the darkest by up to -`dark` levels.
+void SkinSoften_BuildLiftCurve(uint8_t curve[256], int32_t dark, int32_t middle, int64_t level);
+
+// `brightness` and `shadow_depth` shape the tone curve. All three 0: the table is not written.
+Result SkinSoften_BuildLut2D(TMemHandle memory, int64_t level, int64_t brightness, int64_t shadow_depth,
+                             SkinSoftenTable table);
+
+// In place, for whole groups of four columns and rows. Kind 0 compares with a box mean at a quarter of the size, kind 1
+// with an edge-preserving mean at half size, any other with one at a quarter.
+Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* luma, int64_t level, int64_t brightness,
+                            int64_t shadow_depth, int64_t kind);
+// The same with a table of the caller's and a box mean over 26 pixels, on the caller's thread.
+Result SkinSoften_LocalMeanLut(TMemHandle memory, const SkinSoftenTable table, BK_Plane* luma);

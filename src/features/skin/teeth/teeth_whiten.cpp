@@ -1,0 +1,42 @@
+#include "features/skin/teeth/teeth_whiten.h"
+
+#include "features/skin/outcome.h"
+#include "features/skin/teeth/teeth_mask.h"
+
+namespace {
+
+constexpr VersionInfo kVersion = {0, 3, 1, 9, "TeethWhiten 3.1.0.9", "2026", "Belvista teeth whitening"};
+constexpr int64_t kLandmarks = 122;
+
+}  // namespace
+
+const VersionInfo* TeethWhiten_GetVersion() { return &kVersion; }
+
+Result TeethWhiten_SetLevels(CorvaneContext* context, const int64_t* levels) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  context->teeth.levels = levels;
+  return kOk;
+}
+
+Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
+  if (context == nullptr || source == nullptr || destination == nullptr || context->teeth.levels == nullptr)
+    return kErrorInvalidArgument;
+  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
+  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
+  if (from.format != to.format) return kErrorUnsupportedFormat;
+  if (context->face_landmarks == nullptr) return kErrorNoLandmarks;
+  Result result = BK_NormalizeImage(&from);
+  if (result == kOk) result = BK_NormalizeImage(&to);
+  if (result != kOk) return result;
+
+  skin::Outcome outcome;
+  for (int64_t i = 0; i < context->face_count; ++i) {
+    const int64_t level = context->teeth.levels[i];
+    const BK_LandmarkSet& set = context->face_landmarks[i];
+    if (level <= 0 || set.count != kLandmarks) continue;
+    teeth::TeethMask mask;
+    result = teeth::FindTeeth(context->mem_mgr, from, context->face_rects[i], set.points, &mask);
+    outcome.Add(result != kOk ? result : teeth::WhitenTeeth(to, mask, level));
+  }
+  return outcome.result();
+}

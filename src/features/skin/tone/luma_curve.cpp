@@ -1,0 +1,26 @@
+#include "features/skin/tone/luma_curve.h"
+
+#include "features/skin/luma_view.h"
+#include "kit/corvane/tone_curves.h"
+
+Result SkinTone_ApplyLumaLut(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& image, const uint8_t lut[256]) {
+  skin::LumaView luma(memory, image);
+  if (luma.result() != kOk) return luma.result();
+  const BK_Plane& plane = luma.plane();
+  BK_RunStripes(pool, plane.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    for (int64_t y = top; y < bottom; ++y) {
+      uint8_t* row = plane.data + y * plane.pitch;
+      for (int64_t x = 0; x < plane.width; ++x) row[x] = lut[row[x]];
+    }
+    return kOk;
+  });
+  return luma.WriteBack();
+}
+
+Result SkinTone_LumaCurvePass(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& frame, int64_t brightness,
+                              int64_t shadow_depth) {
+  if (brightness < 1 && shadow_depth < 1) return kOk;
+  uint8_t lut[256];
+  const Result result = BK_HistogramToneCurve(memory, &frame, brightness, shadow_depth, lut, 0, 30);
+  return result != kOk ? result : SkinTone_ApplyLumaLut(memory, pool, frame, lut);
+}

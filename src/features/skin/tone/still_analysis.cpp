@@ -1,0 +1,106 @@
+#include <algorithm>
+
+#include "features/skin/tone/still_tone.h"
+#include "kit/box_mean.h"
+#include "kit/fast_math.h"
+#include "kit/mask.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+namespace {
+
+// 255 for 0, falling towards `floor`.
+void FillFalloff(uint8_t table[256], float floor) {
+  for (int i = 0; i < 256; ++i)
+    table[i] = SaturatingTruncate<uint8_t>(BK_FastExp(static_cast<float>(-i) / 40.0f) * (255.0f - floor) + floor);
+}
+
+// Lowers the weight of pixels that are darker than their surroundings or much darker than the face.
+Result WeighShadows(TMemHandle memory, const BK_Plane& grey, uint32_t face_brightness, BK_Plane* weight) {
+  OwnedPlane wide(memory, grey.width, grey.height), near(memory, grey.width, grey.height);
+  if (!wide || !near) return kErrorNoMemory;
+  const int64_t sides = grey.width + grey.height;
+  const Result copied = BK_PlaneCopy(&grey, wide.get()) | BK_PlaneCopy(&grey, near.get());
+  if (copied != kOk) return copied;
+  Result result = BK_BoxMeanParallel(memory, nullptr, &grey, wide.get(), std::clamp<int64_t>(sides / 80, 2, 64));
+  if (result == kOk)
+    result = BK_BoxMeanParallel(memory, nullptr, &grey, near.get(), std::clamp<int64_t>(sides / 160, 2, 32));
+  if (result != kOk) return result;
+
+  uint8_t dark[256], local[256];
+  FillFalloff(dark, 128.0f);
+  FillFalloff(local, 40.0f);
+  const int32_t threshold = static_cast<int32_t>(std::min<uint32_t>(face_brightness * 120 / 100, 240));
+  for (int64_t y = 0; y < grey.height; ++y) {
+    const uint8_t *p = grey.data + y * grey.pitch, *a = wide->data + y * wide->pitch, *b = near->data + y * near->pitch;
+    uint8_t* w = weight->data + y * weight->pitch;
+    for (int64_t x = 0; x < grey.width; ++x) {
+      const int32_t below = std::max({a[x] - p[x], b[x] - p[x], 0});
+      const int32_t share = (local[below] * dark[std::max(threshold - p[x], 0)] + 128) >> 8;
+      const int32_t weighted = (share * w[x] + 128) >> 8;
+      w[x] = static_cast<uint8_t>((weighted * 255 + 128) >> 8);
+    }
+  }
+  return kOk;
+}
+
+// Stretches the weights so that the highest 7 per cent reach 255.
+void Normalise(BK_Plane* weight) {
+  int64_t histogram[256] = {}, above = 0;
+  for (int64_t y = 0; y < weight->height; ++y)
+    for (int64_t x = 0; x < weight->width; ++x) ++histogram[weight->data[y * weight->pitch + x]];
+  int32_t level = 255;
+  while (level > 1 && (above += histogram[level]) <= weight->width * weight->height * 7 / 100) --level;
+  const int32_t gain = 65280 / level;
+  for (int64_t y = 0; y < weight->height; ++y)
+    for (int64_t x = 0; x < weight->width; ++x) {
+      uint8_t& w = weight->data[y * weight->pitch + x];
+      w = static_cast<uint8_t>(std::min((w * gain + 128) >> 8, 255));
+    }
+}
+
+}  // namespace
+
+int64_t SkinTone_RednessScore(uint32_t colour) {
+  const int32_t y = colour >> 16 & 255, u = colour >> 8 & 255, v = colour & 255;
+  const float a = v >= 148 ? static_cast<float>(2 * (v - 148)) : 0.0f;
+  const float b = u >= 110 ? static_cast<float>(110 - u) : 0.0f;
+  const float x = a * b * (296.0f / static_cast<float>(y + 148)) / 50.0f;
+  return SaturatingTruncate<int64_t>((1.0f - BK_FastExp(x)) * 100.0f);
+}
+
+Result SkinTone_AnalyseStill(CorvaneContext* context, const BK_Image& photo, SkinToneStillState* out) {
+  const TMemHandle memory = context->mem_mgr;
+  const SkinToneParams& params = context->skintone;
+  out->brightness = params.brightness;
+  out->shadow_depth = params.shadowDepth;
+  out->fairness = params.fairness;
+  out->rosiness = params.rosiness;
+
+  const CorvaneFaceInput faces = {context->face_rects,  context->face_roll,  nullptr, context->face_landmarks,
+                                  context->eye_records, context->face_count, nullptr};
+  uint32_t face_brightness = 140, colour = 0;
+  Result result = BK_EstimateFaceBrightness(memory, &photo, &faces, &face_brightness);
+  if (result == kOk) result = Corvane_SkinToneColour(context, &photo, &colour);
+  if (result == kOk)
+    result = BK_HistogramToneCurve(memory, &photo, out->brightness, out->shadow_depth, out->luma_table, 1, 30);
+  if (result != kOk) return result;
+  out->redness = SkinTone_RednessScore(colour);
+
+  const int64_t scale = context->work_scale < 4 ? 1 : context->work_scale / 2;
+  const int64_t width = photo.width / scale, height = photo.height / scale;
+  OwnedPlane grey(memory, width, height);
+  out->weight = OwnedPlane(memory, width, height);
+  out->skin = OwnedPlane(memory, width, height);
+  if (!grey || !out->weight || !out->skin) return kErrorNoMemory;
+  BK_PlaneFill(out->weight.get(), 255);
+  result = BK_ResampleLumaNearest(&photo, grey->data, grey->pitch, width, height);
+  const int64_t all[10] = {100, 100, 100, 100, 100, 100, 100, 100, 100, 100};
+  if (result == kOk) result = Corvane_ToneBrowMask(context, &photo, out->weight.get(), scale, all);
+  if (result == kOk) result = WeighShadows(memory, *grey, face_brightness, out->weight.get());
+  if (result != kOk) return result;
+  Normalise(out->weight.get());
+  result = BK_BoxMeanParallel(memory, nullptr, out->weight.get(), out->weight.get(), 2);
+  if (result == kOk) result = BK_ResizePlane(memory, context->pool, &context->skin_mask, out->skin.get(), 2);
+  return result != kOk ? result : BK_MaskCurveUp(out->skin.get());
+}

@@ -1,0 +1,169 @@
+#include "features/skin/tone/video_colour.h"
+
+#include <algorithm>
+#include <array>
+
+#include "features/skin/smoothing/haar.h"
+#include "kit/buffer.h"
+#include "kit/fast_math.h"
+#include "kit/resize.h"
+#include "platform/saturate.h"
+
+namespace {
+
+// Full-range BT.601, each share rounded by itself.
+using Shares = std::array<int16_t, 256>;
+constexpr Shares SharesOf(double factor, int zero) {
+  Shares shares = {};
+  for (int i = 0; i < 256; ++i) {
+    const double v = factor * (i - zero);
+    shares[i] = static_cast<int16_t>(v < 0 ? v - 0.5 : v + 0.5);
+  }
+  return shares;
+}
+constexpr Shares kRedFromV = SharesOf(1.402, 128), kGreenFromU = SharesOf(-0.344136, 128);
+constexpr Shares kGreenFromV = SharesOf(-0.714136, 128), kBlueFromU = SharesOf(1.772, 128);
+constexpr Shares kUFromRed = SharesOf(0.168736, 0), kUFromGreen = SharesOf(0.331264, 0), kUFromBlue = SharesOf(0.5, 0);
+constexpr Shares kVFromRed = SharesOf(0.5, 0), kVFromGreen = SharesOf(0.418688, 0), kVFromBlue = SharesOf(0.081312, 0);
+
+int32_t Byte(int32_t v) { return std::clamp(v, 0, 255); }
+int32_t Mix(int32_t a, int32_t b, int32_t weight) { return (a * (255 - weight) + b * weight) >> 8; }
+
+struct Colour {
+  int32_t r, g, b;
+  int32_t Luma() const { return (77 * r + 150 * g + 29 * b) >> 8; }
+  // Bright colours take more of a change: 191 for black, 255 for white.
+  int32_t Weight() const { return (Luma() * 64 + 49024) >> 8; }
+  template <typename Change>
+  Colour Each(Change&& change) const {
+    return {change(r), change(g), change(b)};
+  }
+};
+
+// Moves the pixels of a BK_FMT_YUV picture towards rose: U up to neutral, V up where it is warm already.
+void RosyTint(const BK_Image& image, int32_t level) {
+  if (level < 1) return;
+  const int32_t strength = level * 255 / 100;
+  for (int32_t y = 0; y < image.height; ++y) {
+    uint8_t* p = image.buffer + static_cast<int64_t>(y) * image.pitch[0];
+    for (int32_t x = 0; x < image.width; ++x, p += 3) {
+      const int32_t t = strength * (p[0] + 64);
+      p[1] = static_cast<uint8_t>(std::min(p[1] + std::clamp(((t >> 9) * (128 - p[1])) >> 8, 0, 9), 255));
+      p[2] = static_cast<uint8_t>(std::min(p[2] + std::clamp((((t >> 8) * 76 >> 8) * (p[2] - 128)) >> 8, 0, 4), 255));
+    }
+  }
+}
+
+class ColourTransform {
+ public:
+  explicit ColourTransform(const SkinToneVideoParams& params)
+      : brighten_(params.brightness * 255 / 100), vibrance_(params.vibrance * 255 / 100) {
+    const float fairness = static_cast<float>(params.fairness * 255 / 100);
+    red_ = SaturatingTruncate<int32_t>(fairness * 0.41f);
+    green_ = SaturatingTruncate<int32_t>(fairness * 0.568f);
+    blue_ = SaturatingTruncate<int32_t>(fairness * 0.764f);
+    lift_ = SaturatingTruncate<int32_t>(vibrance_ * 0.22);
+    for (int i = 0; i < 256; ++i)
+      root_[i] = SaturatingTruncate<int32_t>(255.0f * BK_FastSqrt(static_cast<float>(i) / 255.0f) + 0.5f);
+  }
+
+  void Apply(int32_t y, uint8_t* u, uint8_t* v) const {
+    Colour c = {Byte(y + kRedFromV[*v]), Byte(y + kGreenFromU[*u] + kGreenFromV[*v]), Byte(y + kBlueFromU[*u])};
+    const int32_t brighten = (brighten_ * c.Weight()) >> 8;
+    c = c.Each([&](int32_t x) { return (x * ((brighten * (255 - x) >> 8) + 255)) >> 8; });
+
+    const int32_t weight = c.Weight();
+    c = {Mix(c.r, root_[c.r], red_ * weight >> 8), Mix(c.g, root_[c.g], green_ * weight >> 8),
+         Mix(c.b, root_[c.b], blue_ * weight >> 8)};
+    c = c.Each([&](int32_t x) { return (x * ((lift_ * (255 - x) >> 8) + 255)) >> 8; });
+
+    // Pale colours become more colourful.
+    const int32_t luma = c.Luma(), pale = std::min({c.r, c.g, c.b}) * 1530 / (c.r + c.g + c.b + 1);
+    const int32_t k = (vibrance_ * ((pale * (luma + 256)) >> 9)) >> 8;
+    c = c.Each([&](int32_t x) { return Byte(x + ((k * (x - luma)) >> 8)); });
+
+    const int32_t blue = (c.b * 128 + c.g * 127) >> 8;
+    const int32_t mixed = Colour{c.r, c.g, blue}.Weight(), t = (vibrance_ * mixed) >> 8;
+    c = {Mix(c.r, Mix(c.r, root_[c.r], mixed), t), Mix(c.g, Mix(c.g, root_[c.g], mixed), t),
+         Mix(c.b, Mix(blue, root_[blue], mixed), t)};
+
+    *u = static_cast<uint8_t>(Byte(128 - kUFromRed[c.r] - kUFromGreen[c.g] + kUFromBlue[c.b]));
+    *v = static_cast<uint8_t>(Byte(128 + kVFromRed[c.r] - kVFromGreen[c.g] - kVFromBlue[c.b]));
+  }
+
+ private:
+  int32_t brighten_, vibrance_, red_, green_, blue_, lift_;
+  int32_t root_[256];
+};
+
+// Transforms U and V at half their size; what is finer comes back unchanged.
+Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const BK_Plane& luma, BK_Plane* u,
+                     BK_Plane* v) {
+  if (params.brightness <= 0 && params.fairness <= 0 && params.vibrance <= 0) return kOk;
+  OwnedPlane half_u(memory, u->width / 2, u->height / 2), half_v(memory, u->width / 2, u->height / 2);
+  if (!half_u || !half_v) return kErrorNoMemory;
+  SkinSoften_HaarForward(u, half_u.get());
+  SkinSoften_HaarForward(v, half_v.get());
+  const ColourTransform transform(params);
+  for (int64_t y = 0; y < half_u->height; ++y) {
+    const uint8_t *top = luma.data + 2 * y * luma.pitch, *bottom = top + luma.pitch;
+    for (int64_t x = 0; x < half_u->width; ++x) {
+      const int32_t mean = (top[2 * x] + top[2 * x + 1] + bottom[2 * x] + bottom[2 * x + 1] + 2) >> 2;
+      transform.Apply(mean, half_u->data + y * half_u->pitch + x, half_v->data + y * half_v->pitch + x);
+    }
+  }
+  SkinSoften_HaarInverse(u, half_u.get(), u);
+  return SkinSoften_HaarInverse(v, half_v.get(), v);
+}
+
+// Twice the size, as the frame's chroma has it.
+Result Double(TMemHandle memory, const BK_Plane& small, bool repeat, BK_Plane* out) {
+  if (!repeat) return BK_ResizePlane(memory, nullptr, &small, out, 2);
+  for (int64_t y = 0; y < out->height; ++y) {
+    const uint8_t* row = small.data + (y >> 1) * small.pitch;
+    uint8_t* to = out->data + y * out->pitch;
+    for (int64_t x = 0; x < out->width; ++x) to[x] = row[x >> 1];
+  }
+  return kOk;
+}
+
+// Columns and rows of the frame beyond the last whole group of four keep their colours.
+Result ColourStripe(TMemHandle memory, const SkinToneVideoParams& params, BK_Image frame) {
+  const int32_t width = frame.width / 4, height = frame.height / 4;
+  if (width < 1 || height < 1) return kOk;
+  frame.width = 4 * width;
+  frame.height = 4 * height;
+  OwnedImage reduced(memory, BK_FMT_YUV, width, height);
+  OwnedBuffer y(memory, BK_U8, width, height), u(memory, BK_U8, width, height), v(memory, BK_U8, width, height);
+  OwnedBuffer large_u(memory, BK_U8, 2 * width, 2 * height), large_v(memory, BK_U8, 2 * width, 2 * height);
+  if (!reduced || !y || !u || !v || !large_u || !large_v) return kErrorNoMemory;
+  BK_DownscaleImage(&frame, reduced.get(), 4, 4);
+  RosyTint(*reduced, params.rosiness);
+  Result result = BK_SplitChannels(reduced.get(), y.get(), u.get(), v.get());
+  if (result != kOk) return result;
+
+  BK_Plane u_plane = BK_BufferToPlane(u.get()), v_plane = BK_BufferToPlane(v.get());
+  result = TransformHalf(memory, params, BK_BufferToPlane(y.get()), &u_plane, &v_plane);
+  const bool repeat = params.large_frame && frame.format != BK_FMT_YUYV;
+  BK_Plane large = BK_BufferToPlane(large_u.get());
+  if (result == kOk) result = Double(memory, u_plane, repeat, &large);
+  large = BK_BufferToPlane(large_v.get());
+  if (result == kOk) result = Double(memory, v_plane, repeat, &large);
+  return result != kOk ? result : BK_ExchangeChroma(&frame, large_u.get(), large_v.get(), 1, nullptr);
+}
+
+}  // namespace
+
+Result SkinTone_VideoColourPass(TMemHandle memory, BK_ThreadPool* pool, const SkinToneVideoParams& params,
+                                const BK_Image& frame) {
+  if (params.brightness <= 0 && params.fairness <= 0 && params.vibrance <= 0 && params.rosiness <= 0) return kOk;
+  if (frame.format != BK_FMT_NV21 && frame.format != BK_FMT_NV12 && frame.format != BK_FMT_I420 &&
+      frame.format != BK_FMT_YUYV)
+    return kErrorUnsupportedFormat;
+  return BK_RunStripes(pool, frame.height, 16, [&](int64_t, int64_t top, int64_t bottom) {
+    BK_Image stripe = frame;
+    BK_OffsetImage(&stripe, 0, top);
+    stripe.height = static_cast<int32_t>(bottom - top);
+    return ColourStripe(memory, params, stripe);
+  });
+}

@@ -1,0 +1,65 @@
+// The edge-preserving filter of skin smoothing, against the formula written plainly.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "features/skin/smoothing/edge_rows.h"
+#include "features/skin/smoothing/edge_smooth.h"
+#include "tests/skin/planes.h"
+
+using namespace skin_soften;
+
+namespace {
+
+struct GainAndOffset {
+  int gain, offset;
+};
+
+GainAndOffset Expected(const TestPlane& source, int64_t x, int64_t y, int r, int strength, float eps, int type) {
+  uint64_t sum = 0, squares = 0, area = 0;
+  for (int64_t j = y - r; j <= y + r; ++j)
+    for (int64_t i = x - r; i <= x + r; ++i, ++area) {
+      const uint64_t p = source.at(std::clamp<int64_t>(i, 0, source.width() - 1),
+                                   std::clamp<int64_t>(j, 0, source.height() - 1));
+      sum += p;
+      squares += p * p;
+    }
+  const int mean = static_cast<int>((sum + area / 2) / area);
+  const int v = std::max(static_cast<int>((squares + area / 2) / area) - mean * mean, 0);
+  const float held = type == 0 ? eps : type == 1 ? eps / static_cast<float>(v + 1) : eps / static_cast<float>(v * v + 1);
+  const int kept = static_cast<int>(static_cast<float>(255 * v) / (static_cast<float>(v) + held));
+  int k = (strength * (255 - kept)) >> 8;
+  if (type != 1 && mean < 64) k = (mean * k) >> 6;
+  return {255 - k, (mean * (k + 1) + 128) >> 8};
+}
+
+}  // namespace
+
+TEST(SkinFilter, RowsFollowTheFormula) {
+  uint32_t seed = 1;
+  for (const int radius : {1, 2, 7, 63, 64})
+    for (const int width : {1, 9, 18, 101})
+      for (const int type : {0, 1, 2})
+        for (const bool weighted : {false, true}) {
+          if (type == 2 && !weighted) continue;
+          SCOPED_TRACE(testing::Message() << "radius " << radius << " width " << width << " type " << type << weighted);
+          const int height = 12, level = 201;
+          const int low = seed % 3 == 0 ? 90 : 0, high = seed % 3 == 0 ? 120 : seed % 3 == 1 ? 80 : 255;
+          const TestPlane source = TestPlane::Noise(width, height, seed++, low, high);
+          const TestPlane weight = TestPlane::Noise(width, height, seed++);
+          TestPlane gain(width, height), offset(width, height);
+          const float eps = type == 0 ? 400.0f : type == 1 ? 20000.0f : 2e6f;
+          const GainFilter filter = {source.get(), weighted ? weight.get() : nullptr, gain.get(), offset.get(), radius,
+                                     level,        eps,                               type};
+          ASSERT_EQ(FilterGainRows(nullptr, filter, 0, 5), kOk);
+          ASSERT_EQ(FilterGainRows(nullptr, filter, 5, height), kOk);
+          int wrong = 0;
+          for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+              const int strength = weighted ? (level * weight.at(x, y)) >> 8 : level;
+              const GainAndOffset want = Expected(source, x, y, radius, strength, eps, type);
+              wrong += gain.at(x, y) != want.gain || offset.at(x, y) != want.offset;
+            }
+          EXPECT_EQ(wrong, 0);
+        }
+}

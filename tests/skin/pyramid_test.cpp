@@ -1,0 +1,53 @@
+// The steps to half size and back.
+#include <gtest/gtest.h>
+
+#include "features/skin/smoothing/haar.h"
+#include "features/skin/smoothing/laplacian.h"
+#include "tests/skin/planes.h"
+
+TEST(SkinPyramid, HaarThereAndBackIsTheIdentity) {
+  for (const int width : {2, 7, 64, 101}) {
+    const TestPlane source = TestPlane::Noise(width, 9, static_cast<uint32_t>(width));
+    TestPlane half(width / 2, 4), out(source);
+    ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
+    EXPECT_EQ(half.at(0, 1), (source.at(0, 2) + source.at(1, 2) + source.at(0, 3) + source.at(1, 3)) / 4);
+    ASSERT_EQ(SkinSoften_HaarInverse(out.get(), half.get(), out.get()), kOk);
+    EXPECT_TRUE(out == source);
+  }
+}
+
+TEST(SkinPyramid, HaarCarriesAChangeToTheWholeBlock) {
+  TestPlane source = TestPlane::Noise(40, 10, 3, 30, 220), half(20, 5), out(40, 10);
+  ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
+  for (int x = 0; x < 20; ++x) half.at(x, 2) = static_cast<uint8_t>(half.at(x, 2) + 20);
+  ASSERT_EQ(SkinSoften_HaarInverse(source.get(), half.get(), out.get()), kOk);
+  for (int y = 0; y < 10; ++y)
+    for (int x = 0; x < 40; ++x) ASSERT_EQ(out.at(x, y), source.at(x, y) + (y / 2 == 2 ? 20 : 0));
+}
+
+TEST(SkinPyramid, TheVideoStepRoundsDetailsDown) {
+  // Of a lone white pixel and its three black neighbours, over enough columns for vectors and a rest.
+  TestPlane source(38, 2), half(19, 1), out(38, 2);
+  for (int x = 0; x < 38; x += 2) source.at(x, 0) = 255;
+  ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
+  ASSERT_EQ(SkinSoften_HaarInverse8(source.get(), half.get(), out.get()), kOk);
+  for (int x = 0; x < 38; ++x) {
+    EXPECT_EQ(out.at(x, 0), x % 2 == 0 ? 252 : 0);
+    EXPECT_EQ(out.at(x, 1), 0);
+  }
+}
+
+TEST(SkinPyramid, LaplacianMergeGivesTheInputBack) {
+  for (const int width : {3, 64, 101}) {
+    const TestPlane source = TestPlane::Noise(width, 75, static_cast<uint32_t>(width), 70, 180);
+    TestPlane out(source.width(), source.height());
+    SkinSoftenLaplacianLevel level;
+    ASSERT_EQ(SkinSoften_LaplacianSplit(nullptr, source.get(), &level), kOk);
+    EXPECT_EQ(level.low->width, (width + 1) / 2);
+    ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 100, out.get()), kOk);
+    int wrong = 0;
+    for (int y = 0; y < 75; ++y)
+      for (int x = 0; x < width; ++x) wrong += out.at(x, y) != source.at(x, y);
+    EXPECT_EQ(wrong, 0);
+  }
+}
