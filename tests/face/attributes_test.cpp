@@ -25,7 +25,7 @@ struct Net {
 
 // One layer between an input of bytes and the output layer.
 std::vector<float> RunLayer(FAN_Shape in, std::vector<float> layer, const std::vector<float>& weights,
-                       const std::vector<uint8_t>& image) {
+                            const std::vector<uint8_t>& image) {
   std::vector<float> tokens = {3, 3, 0, float(in.c), float(in.h), float(in.w), 1, T};
   tokens.insert(tokens.end(), layer.begin(), layer.end());
   tokens.insert(tokens.end(), {8, B + 1, T + 2, -1});
@@ -47,7 +47,11 @@ TEST(AttributeNet, LayersCalculate) {
     std::vector<float> out;
   } cases[] = {
       {"1x1 convolution", {2, 1, 1}, {1, 1, 1, 1, 1, 0, 0, 1, 1, 1, B, T + 1}, {2, 10, 0.5f}, pair, {32.5f}},
-      {"padded convolution", {1, 3, 3}, {1, 1, 1, 3, 3, 1, 1, 2, 2, 0, B, T + 1}, std::vector<float>(9, 1), nine,
+      {"padded convolution",
+       {1, 3, 3},
+       {1, 1, 1, 3, 3, 1, 1, 2, 2, 0, B, T + 1},
+       std::vector<float>(9, 1),
+       nine,
        {12, 16, 24, 28}},
       {"two groups", {2, 1, 1}, {1, 2, 2, 1, 1, 0, 0, 1, 1, 0, B, T + 1}, {2, 3}, pair, {2, 9}},
       {"corner of a mean divides by 4", {1, 3, 3}, {2, 1, 0, 3, 3, 1, 1, 3, 3, B, T + 1}, {}, nine, {3, 4.5f, 7.5f, 9}},
@@ -80,8 +84,8 @@ TEST(AttributeNet, RefusesContradictions) {
   EXPECT_EQ(5, Net(good, {1, 2, 3, 4}).code);
   for (size_t cut = 0; cut < good.size(); ++cut)
     EXPECT_EQ(5, Net({good.begin(), good.begin() + static_cast<int64_t>(cut)}, weights).code) << cut;
-  const std::pair<size_t, float> changes[] = {{0, 4}, {1, 2}, {2, 1}, {3, 0}, {8, 9}, {8, 17}, {9, 0}, {9, 2},
-                                              {11, 4}, {15, 0}, {18, B + 2}, {18, B + 3}, {19, T}, {22, T + 3}};
+  const std::pair<size_t, float> changes[] = {{0, 4}, {1, 2},  {2, 1},  {3, 0},      {8, 9},      {8, 17}, {9, 0},
+                                              {9, 2}, {11, 4}, {15, 0}, {18, B + 2}, {18, B + 3}, {19, T}, {22, T + 3}};
   for (const auto& [at, value] : changes) {
     std::vector<float> bad = good;
     bad[at] = value;
@@ -90,7 +94,8 @@ TEST(AttributeNet, RefusesContradictions) {
 }
 
 TEST(AttributeNet, ShippedOneIsAsDescribed) {
-  const EmbeddedBytes proto = EmbeddedFile("networks/face_attr.proto"), param = EmbeddedFile("networks/face_attr.param");
+  const EmbeddedBytes proto = EmbeddedFile("networks/face_attr.proto"),
+                      param = EmbeddedFile("networks/face_attr.param");
   if (!proto) GTEST_SKIP() << "no network yet";
   const auto* tokens = reinterpret_cast<const float*>(proto.data);
   EXPECT_EQ(57, tokens[0]);
@@ -110,11 +115,16 @@ TEST(Attributes, AgesFollowTheTable) {
     float years;
     int age;
   } cases[] = {
-      {{0, 0, 0.02f, 0.9f, 0.08f, 0, 0}, 3, 25, 25}, {{0, 0, 0.02f, 0.9f, 0.08f, 0, 0}, 3, 50, 41},
-      {{0, 0, 0.08f, 0.9f, 0.02f, 0, 0}, 3, 51, 40}, {{0, 0, 0.1f, 0.7f, 0.2f, 0, 0}, 3, 10, 22},
-      {{0, 0, 0, 0, 0, 0, 1}, 6, 62, 62},            {{1, 0, 0, 0, 0, 0, 0}, 0, 1, 1},
-      {{0, 0, 0, 0, 0.5f, 0.4f, 0.1f}, 4, 48, 48},   {{0, 0, 0, 0, 0.5f, 0.1f, 0.4f}, 4, 48, 48},
-      {{0, 0, 0, 0.4f, 0.5f, 0.1f, 0}, 4, 42, 39},   {{0, 0, 0, 0, 0, 0, 0}, 0, NAN, 0},
+      {{0, 0, 0.02f, 0.9f, 0.08f, 0, 0}, 3, 25, 25},
+      {{0, 0, 0.02f, 0.9f, 0.08f, 0, 0}, 3, 50, 41},
+      {{0, 0, 0.08f, 0.9f, 0.02f, 0, 0}, 3, 51, 40},
+      {{0, 0, 0.1f, 0.7f, 0.2f, 0, 0}, 3, 10, 22},
+      {{0, 0, 0, 0, 0, 0, 1}, 6, 62, 62},
+      {{1, 0, 0, 0, 0, 0, 0}, 0, 1, 1},
+      {{0, 0, 0, 0, 0.5f, 0.4f, 0.1f}, 4, 48, 48},
+      {{0, 0, 0, 0, 0.5f, 0.1f, 0.4f}, 4, 48, 48},
+      {{0, 0, 0, 0.4f, 0.5f, 0.1f, 0}, 4, 42, 39},
+      {{0, 0, 0, 0, 0, 0, 0}, 0, NAN, 0},
   };
   for (const Case& c : cases) EXPECT_EQ(c.age, FaceAttr_DecideAge(c.chances.data(), c.group, c.years)) << c.years;
 }
@@ -136,8 +146,10 @@ TEST(Attributes, FacesAreCutOutLevel) {
   for (int y = 198; y <= 202; ++y)
     for (int i = 118 * 3; i < 123 * 3; ++i) pixels[static_cast<size_t>(y * 900 + i)] = 250;
   uint8_t crop[60 * 60 * 3];
-  for (const auto& [code, eyes] : {std::pair<int, FaceAttr_Eyes>{1, {100, 200, 140, 200}}, {2, {120, 180, 120, 220}},
-                                   {3, {120, 180, 120, 220}}, {4, {140, 200, 100, 200}}}) {
+  for (const auto& [code, eyes] : {std::pair<int, FaceAttr_Eyes>{1, {100, 200, 140, 200}},
+                                   {2, {120, 180, 120, 220}},
+                                   {3, {120, 180, 120, 220}},
+                                   {4, {140, 200, 100, 200}}}) {
     ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), code, eyes, crop, 3));
     EXPECT_EQ(250, crop[(30 * 60 + 30) * 3]);
     EXPECT_EQ(50, crop[(30 * 60 + 20) * 3]);
@@ -161,7 +173,8 @@ TEST(Attributes, TracksSettleAndStay) {
 
   FaceAttr_Tracks tracks;
   tracks.count = 2;
-  const int32_t left[] = {0, 0, 100, 100}, right[] = {300, 0, 400, 100}, near[] = {340, 0, 440, 100}, far[] = {360, 0, 460, 100};
+  const int32_t left[] = {0, 0, 100, 100}, right[] = {300, 0, 400, 100}, near[] = {340, 0, 440, 100},
+                far[] = {360, 0, 460, 100};
   std::copy_n(left, 4, tracks.track[0].box);
   std::copy_n(right, 4, tracks.track[1].box);
   EXPECT_EQ(1, FaceAttr_MatchTrack(tracks, near));
@@ -179,8 +192,8 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   ImageDesc desc{};
   desc.format = BELVISTA_BGR888;
   desc.plane[0] = pixels.data();
-  const int32_t box[2][4] = {{10, 10, 110, 110}, {200, 10, 300, 110}}, ax[] = {40, 230}, ay[] = {50, 50}, bx[] = {80, 270},
-                by[] = {50, 50}, code[] = {1, 0};
+  const int32_t box[2][4] = {{10, 10, 110, 110}, {200, 10, 300, 110}}, ax[] = {40, 230}, ay[] = {50, 50},
+                bx[] = {80, 270}, by[] = {50, 50}, code[] = {1, 0};
   FaceAttr_Result result{};
   const auto call = [&](int32_t faces, int32_t width) {
     desc.width = width;

@@ -40,9 +40,9 @@ TEST(Detector, PutsBoxesWhereTheyLie) {
     Box wide;      // in the wide frame; the tall one has 96 less across and 96 more down
     int32_t code;
   } cases[] = {
-      {1, 0, {96, 48, 192, 144}, 1},  {1, 1, {144, 0, 240, 96}, 2}, {1, 2, {142, 0, 238, 96}, 3},
-      {1, 3, {96, 46, 192, 142}, 4},  {1, 4, {96, 48, 192, 144}, 1}, {2, 5, {96, 48, 192, 144}, 2},
-      {3, 6, {96, 48, 192, 144}, 4},  {4, 7, {96, 48, 192, 144}, 3}, {4, 8, {96, 48, 192, 144}, 3},
+      {1, 0, {96, 48, 192, 144}, 1}, {1, 1, {144, 0, 240, 96}, 2},  {1, 2, {142, 0, 238, 96}, 3},
+      {1, 3, {96, 46, 192, 142}, 4}, {1, 4, {96, 48, 192, 144}, 1}, {2, 5, {96, 48, 192, 144}, 2},
+      {3, 6, {96, 48, 192, 144}, 4}, {4, 7, {96, 48, 192, 144}, 3}, {4, 8, {96, 48, 192, 144}, 3},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.way);
@@ -62,8 +62,11 @@ TEST(Detector, MergesCapsAndChecks) {
   const GreyPicture picture(384, 384);
   Detector detector;
   // The second lies half on the first, the third inside it, the fourth apart and turned another way.
-  networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.4f, 0.4f}, {1, 0.8f, 0.11f, 0.1f, 0.41f, 0.4f},
-                    {1, 0.7f, 0.2f, 0.2f, 0.3f, 0.3f}, {2, 0.65f, 0.6f, 0.6f, 0.8f, 0.8f}, {0, 0, 0, 0, 0, 0},
+  networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.4f, 0.4f},
+                    {1, 0.8f, 0.11f, 0.1f, 0.41f, 0.4f},
+                    {1, 0.7f, 0.2f, 0.2f, 0.3f, 0.3f},
+                    {2, 0.65f, 0.6f, 0.6f, 0.8f, 0.8f},
+                    {0, 0, 0, 0, 0, 0},
                     {1, 0.99f, 0.7f, 0.1f, 0.8f, 0.2f}};  // left over from another picture
   EXPECT_EQ(2, detector.Detect(picture.desc, 8).count);
   EXPECT_EQ(1, detector.Detect(picture.desc, 5).count);
@@ -146,7 +149,8 @@ TEST(Detector, RefusesBadArguments) {
 
 TEST(DetectorInput, SamplesTheSquare) {
   GreyPicture picture(256, 256);
-  for (int i = 0; i < 256 * 256; ++i) picture.pixels[static_cast<size_t>(i)] = static_cast<uint8_t>(i % 256 * 200 / 255 + 10);
+  for (int i = 0; i < 256 * 256; ++i)
+    picture.pixels[static_cast<size_t>(i)] = static_cast<uint8_t>(i % 256 * 200 / 255 + 10);
   std::vector<float> tensor(3 * 256 * 256, -1.0f);
   const auto convert = [&](int transform, int mode, float x0) {
     return FD_ConvertInput(picture.desc, tensor.data(), 256, 256, transform, mode, x0, 0, x0 + 1, 1);

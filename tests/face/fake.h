@@ -26,7 +26,7 @@ class FakeNetworks : public face::NetworkDouble {
   FakeNetworks() { face::SetNetworkDouble(this); }
   ~FakeNetworks() override { face::SetNetworkDouble(nullptr); }
 
-  std::vector<Row> boxes;               // what every box network finds
+  std::vector<Row> boxes;  // what every box network finds
   std::set<Net> missing, failing;
   std::map<Net, int> runs;
   std::function<void(Net, const void*, float* const*)> answer;  // changes an answer

@@ -38,7 +38,8 @@ Complex Mean(const std::vector<Complex>& points, size_t first, size_t count) {
 void TurnInitial(double roll, float* out) {
   const std::vector<Complex> shape = Shape(kLtShapeInitial, 29);
   for (size_t i = 0; i < 29; ++i) {
-    const Complex p = shape[i] / 2.0, moved = (p - 32.0 * (1.0 + kI)) * std::polar(1.0, roll * kPi / 180) + 32.0 * (1.0 + kI) - p;
+    const Complex p = shape[i] / 2.0,
+                  moved = (p - 32.0 * (1.0 + kI)) * std::polar(1.0, roll * kPi / 180) + 32.0 * (1.0 + kI) - p;
     out[2 * i] = static_cast<float>(moved.real());
     out[2 * i + 1] = static_cast<float>(moved.imag());
   }
@@ -68,8 +69,7 @@ struct Reference {
     const Complex lean = axis / std::abs(axis) / kI / kTurn[code];  // beyond the quarter turn
     const Complex turned = 127.5 * (1.0 + kI), leant = 128.0 * (1.0 + kI);
     points = Shape(kLtShapeMain, 226);
-    for (Complex& p : points)
-      p = origin + (((2.0 * p - leant) * lean + leant - turned) * kTurn[code] + turned) * scale;
+    for (Complex& p : points) p = origin + (((2.0 * p - leant) * lean + leant - turned) * kTurn[code] + turned) * scale;
   }
 };
 
@@ -88,7 +88,8 @@ TEST(Landmarks, LieWhereTheMeanShapeLies) {
   const GreyPicture picture(640, 640);
   Tracker tracker;
   // In the middle and across each edge.
-  for (const auto& [x, y] : {std::pair{0.375f, 0.375f}, {-0.125f, 0.375f}, {0.875f, 0.375f}, {0.375f, -0.125f}, {0.375f, 0.875f}}) {
+  for (const auto& [x, y] :
+       {std::pair{0.375f, 0.375f}, {-0.125f, 0.375f}, {0.875f, 0.375f}, {0.375f, -0.125f}, {0.375f, 0.875f}}) {
     for (int label = 1; label <= 4; ++label) {
       for (roll = -40; roll <= 40; roll += 20) {
         networks.boxes = {{static_cast<float>(label), 0.9f, x, y, x + 0.25f, y + 0.25f}};
@@ -111,8 +112,8 @@ TEST(Landmarks, LieWhereTheMeanShapeLies) {
 TEST(Landmarks, PartsLieOnTheirCrops) {
   struct Part {
     Net net;
-    int shape, count;   // of its mean shape
-    int first[2];       // the part's points, left and right
+    int shape, count;                   // of its mean shape
+    int first[2];                       // the part's points, left and right
     int target[2], more[2], more_from;  // points written; from `more_from` on they go to `more`
     double side, middle, factor;
   } parts[] = {
@@ -159,19 +160,21 @@ TEST(Landmarks, PartsLieOnTheirCrops) {
         std::vector<Complex> shape = Shape(part.shape, part.count);
         if (side == 1) {  // the network knows the left one: mirror it, and turn its runs round
           for (Complex& p : shape) p = {part.side - 1 - p.real(), p.imag()};
-          if (part.net == Net::kEye) std::reverse(shape.begin(), shape.begin() + 13), std::reverse(shape.begin() + 13, shape.end());
+          if (part.net == Net::kEye)
+            std::reverse(shape.begin(), shape.begin() + 13), std::reverse(shape.begin() + 13, shape.end());
           if (part.net == Net::kIris) std::reverse(shape.begin() + 1, shape.end());
         }
         for (int i = 0; i < part.count; ++i) {
-          const Complex p = centre + (shape[static_cast<size_t>(i)] - part.middle * (1.0 + kI)) * axis / std::abs(axis) *
-                                         part.factor * size / part.side;
+          const Complex p = centre + (shape[static_cast<size_t>(i)] - part.middle * (1.0 + kI)) * axis /
+                                         std::abs(axis) * part.factor * size / part.side;
           const int to = i < part.more_from ? part.target[side] + i : part.more[side] + i - part.more_from;
           expected[static_cast<size_t>(to)] = p;
         }
       }
       for (int i = 0; i < 226; ++i) {
         const Complex p(tracker.found->points[0][i][0], tracker.found->points[0][i][1]);
-        EXPECT_LT(std::abs(p - expected[static_cast<size_t>(i)]) / main.scale, 0.3) << "class " << label << ", point " << i;
+        EXPECT_LT(std::abs(p - expected[static_cast<size_t>(i)]) / main.scale, 0.3)
+            << "class " << label << ", point " << i;
       }
     }
   }
@@ -209,7 +212,9 @@ struct Hiding {
 };
 
 TEST(Landmarks, HiddenPartsAreLeftAlone) {
-  const Hiding cases[] = {{Net::kBrow, 37, 75, 0.2f, 8}, {Net::kEye, 77, 123, 0.4f, 24}, {Net::kNose, 125, 146, 0.5f, 21},
+  const Hiding cases[] = {{Net::kBrow, 37, 75, 0.2f, 8},
+                          {Net::kEye, 77, 123, 0.4f, 24},
+                          {Net::kNose, 125, 146, 0.5f, 21},
                           {Net::kMouth, 148, 186, 0.2f, 12}};
   const GreyPicture picture(400, 400);
   for (const Hiding& c : cases) {
@@ -266,10 +271,10 @@ TEST(Landmarks, OneBadFaceDoesNotHideTheOthers) {
   networks.missing = kParts;
   GreyPicture picture(800, 800);
   Tracker tracker;
-  networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.3f, 0.3f},        // the landmark network sees nobody here
-                    {1, 0.85f, 0.5f, 0.5f, 0.504f, 0.504f},   // 3 pixels
+  networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.3f, 0.3f},       // the landmark network sees nobody here
+                    {1, 0.85f, 0.5f, 0.5f, 0.504f, 0.504f},  // 3 pixels
                     {1, 0.8f, 0.6f, 0.1f, 0.8f, 0.3f},
-                    {1, 0.75f, 3, 3, 3.2f, 3.2f},             // outside
+                    {1, 0.75f, 3, 3, 3.2f, 3.2f},  // outside
                     {1, 0.7f, 0.6f, 0.6f, 0.8f, 0.8f}};
   networks.answer = [&](Net net, const void*, float* const* out) {
     if (net == Net::kMain && networks.runs[net] % 4 == 1) out[1][1] = -5;
@@ -305,7 +310,8 @@ TEST(Landmarks, SettersAndPointSets) {
   EXPECT_EQ(12523u, LT_GetVersion()->build);
   const GreyPicture picture(400, 400);
   networks.boxes = {{1, 0.9f, 0.2f, 0.2f, 0.8f, 0.8f}};
-  for (const auto& [scale, net] : {std::pair{16, Net::kBox3Any}, {26, Net::kBox3Any}, {27, Net::kBox5Any}, {14, Net::kBox2Any}}) {
+  for (const auto& [scale, net] :
+       {std::pair{16, Net::kBox3Any}, {26, Net::kBox3Any}, {27, Net::kBox5Any}, {14, Net::kBox2Any}}) {
     networks.runs.clear();
     EXPECT_EQ(0, LT_SetDetectScale(tracker.context, scale));
     EXPECT_EQ(0, tracker.Still(picture.desc));
@@ -315,7 +321,7 @@ TEST(Landmarks, SettersAndPointSets) {
   for (int i = 0; i < 226; ++i) points[i][0] = static_cast<float>(i), points[i][1] = static_cast<float>(-i);
   LT_PickPoints154(points, set);
   EXPECT_EQ(75, set[56][0]);
-  EXPECT_EQ(88, set[113][0]);   // the mean of 77, 79 ... 99
+  EXPECT_EQ(88, set[113][0]);  // the mean of 77, 79 ... 99
   EXPECT_EQ(-112, set[114][1]);
   EXPECT_EQ(136, set[119][0]);
   EXPECT_EQ(225, set[153][0]);

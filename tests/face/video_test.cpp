@@ -14,8 +14,8 @@ using test::GreyPicture;
 using test::Net;
 using test::Tracker;
 
-// Every face is a grey square on black. The main network says "face" when its crop shows one, and lays the mean shape on
-// it.
+// Every face is a grey square on black. The main network says "face" when its crop shows one, and lays the mean shape
+// on it.
 struct Scene {
   static constexpr int kSide = 160;
   GreyPicture picture{1600, 900, 0};
@@ -131,7 +131,8 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
       // Stills of a group, too.
       ASSERT_EQ(0, tracker.Still(scene.picture.desc));
       ASSERT_EQ(5, tracker.found->count);
-      points[threads > 0].insert(points[threads > 0].end(), &tracker.found->points[0][0][0], &tracker.found->points[5][0][0]);
+      points[threads > 0].insert(points[threads > 0].end(), &tracker.found->points[0][0][0],
+                                 &tracker.found->points[5][0][0]);
     }
   }
   platform::SetWorkerThreads(-1);
