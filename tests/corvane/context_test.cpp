@@ -1,0 +1,179 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "kit/corvane/store.h"
+#include "stage.h"
+
+namespace {
+
+TEST(Corvane, ChoosesTheWorkScaleBySize) {
+  const struct {
+    uint64_t mode;
+    int64_t width, height, scale;
+  } cases[] = {
+      {0x110010, 640, 480, 4},   {0x100010, 4000, 3000, 8}, {0x100010, 1920, 1080, 2},
+      {0x110010, 131075, 1, 2},  {0x100010, 30000, 100, 4},  // 3 million pixels, but few rows
+      {0x100010, 400000, 11, 2},  // at a scale of 4 there would be 2 rows, but 11 / 2 is not 4
+  };
+  CorvaneContext context;
+  for (const auto& row : cases) {
+    context.mode = row.mode;
+    Corvane_ChooseWorkScale(row.width, row.height, &context);
+    EXPECT_EQ(context.work_scale, row.scale) << row.width << " x " << row.height;
+    EXPECT_EQ(row.width / (row.width / context.work_scale), context.work_scale);
+  }
+}
+
+TEST(Corvane, RoundsRollsToMultiplesOf30) {
+  Stage stage(OneFace(0.25));
+  for (const auto& [degrees, stored] :
+       {std::pair{15, 0}, {16, 30}, {45, 30}, {46, 60}, {90, 90}, {195, 180}, {345, 330}, {346, 0}, {-30, 0}}) {
+    stage.rolls[0] = degrees;
+    ASSERT_EQ(stage.Set(), 0);
+    EXPECT_EQ(stage.context->face_roll[0], stored) << degrees;
+  }
+}
+
+TEST(Corvane, TakesTenFacesAndCopiesThem) {
+  DrawnPicture picture(320, 240);
+  for (int i = 0; i < 12; ++i) picture.AddFace(20 * i, 10, 0.1);
+  Stage stage(picture);
+  ASSERT_EQ(stage.Set(), 0);
+  EXPECT_EQ(stage.context->face_count, 10);
+  const float first = stage.drawn.points[9][0][0];
+  stage.drawn.points[9][0][0] = -1;
+  EXPECT_EQ(stage.context->face_landmarks[9].points[0][0], first);
+}
+
+TEST(Corvane, BuildsTheMasksOfAFrameOnce) {
+  Stage stage(OneFace());
+  ASSERT_EQ(stage.Prepare(), 0);
+  const std::vector<uint8_t> before = BytesOf(stage.context->skin_mask);
+  std::fill_n(stage.frame->plane[0], 512 * 512, 0);
+  EngineImage skin = {}, net = {};
+  ASSERT_EQ(Corvane_PrepareMasks(stage.context, nullptr, nullptr, &skin, &net), 0);
+  EXPECT_EQ(BytesOf(stage.context->skin_mask), before);
+  EXPECT_EQ(skin.buffer, stage.context->skin_mask.data);
+  EXPECT_EQ(skin.width, 256);
+  EXPECT_EQ(net.buffer, stage.context->net_mask.data);
+}
+
+TEST(Corvane, NeedsFacesUnlessTheModeSaysOtherwise) {
+  DrawnPicture empty(320, 240);
+  Stage strict(empty, BK_FMT_NV21, 0), faceless(empty, BK_FMT_NV21, 0x10);
+  EXPECT_EQ(strict.Prepare(), kErrorNoFaceForMasks);
+  EXPECT_EQ(faceless.Prepare(), 0);
+  EXPECT_EQ(faceless.context->skin_mask.rect.right, 160);
+}
+
+// Share of the pixels inside and outside the drawn ellipse that the mask covers at least by half.
+std::pair<double, double> Coverage(const Stage& stage) {
+  int64_t inside = 0, inside_hit = 0, outside = 0, outside_hit = 0;
+  const BK_Plane& mask = stage.context->skin_mask;
+  const int64_t k = stage.context->work_scale;
+  for (int64_t y = 0; y < mask.height; ++y) {
+    for (int64_t x = 0; x < mask.width; ++x) {
+      const bool skin = stage.drawn.skin[0].Contains(static_cast<double>(x * k), static_cast<double>(y * k));
+      const bool hit = mask.data[y * mask.pitch + x] >= 128;
+      (skin ? inside : outside) += 1;
+      (skin ? inside_hit : outside_hit) += hit;
+    }
+  }
+  return {static_cast<double>(inside_hit) / static_cast<double>(inside),
+          static_cast<double>(outside_hit) / static_cast<double>(outside)};
+}
+
+TEST(Corvane, FindsTheSkinOfADrawnFace) {
+  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420}) {
+    for (const uint64_t mode : {0x100010, 0x10, 0x110010}) {
+      Stage stage(OneFace(), format, mode);
+      ASSERT_EQ(stage.Prepare(), 0) << std::hex << format << " " << mode;
+      const auto [inside, outside] = Coverage(stage);
+      EXPECT_GT(inside, 0.9) << std::hex << format << " " << mode;
+      EXPECT_LT(outside, 0.02) << std::hex << format << " " << mode;
+    }
+  }
+}
+
+TEST(Corvane, KeepsTheCodeOfAFailedMask) {
+  // Neither the network nor the colour table takes a grey picture.
+  Stage stage(OneFace(0.5), BK_FMT_GREY);
+  EXPECT_EQ(stage.Prepare(), kErrorUnsupportedFormat);
+  EXPECT_EQ(Corvane_PrepareMasks(stage.context, nullptr, nullptr, nullptr, nullptr), kErrorUnsupportedFormat);
+}
+
+TEST(Corvane, SurvivesEveryFailedAllocation) {
+  Stage stage(OneFace(0.5));
+  ASSERT_EQ(stage.Prepare(), 0);
+  OwnedPlane mask = stage.FullMask(2);
+  const int64_t levels[10] = {80};
+  const auto frame = [&] {
+    Result result = stage.Prepare();
+    if (result == 0) result = Corvane_EyeRegionMask(stage.context, mask.get(), 2, levels);
+    if (result == 0) result = Corvane_MouthRegionMask(stage.context, mask.get(), 2, levels);
+    if (result == 0) result = Corvane_SoftenBrowMask(stage.context, stage.frame.get(), mask.get(), 2, levels);
+    if (result == 0) result = Corvane_ExcludeRegionA(stage.context, stage.frame.get(), mask.get(), 2, levels);
+    if (result == 0) result = Corvane_ExcludeRegionB(stage.context, stage.frame.get(), mask.get(), 2, levels);
+    if (result == 0) result = Corvane_ExcludeRegionC(stage.context, stage.frame.get(), mask.get(), 2, levels);
+    uint32_t colour;
+    if (result == 0) result = Corvane_SkinToneColour(stage.context, stage.frame.get(), &colour);
+    return result;
+  };
+  ASSERT_EQ(frame(), 0);
+  const int64_t blocks = platform::LiveHeapBlocks();
+  for (int64_t n = 1; n < 1000; ++n) {
+    platform::FailAllocation(n);
+    const Result result = frame();
+    const bool never_reached = platform::FailAllocation(0) != 0;
+    EXPECT_TRUE(result == 0 || result == kErrorNoMemory) << n << ": " << result;
+    ASSERT_EQ(frame(), 0) << n;
+    ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << n;
+    if (never_reached) return;
+  }
+  FAIL() << "allocations without end";
+}
+
+TEST(Corvane, MeasuresHowDarkTheFrameIs) {
+  const auto level_of = [](uint32_t rgb, uint64_t mode, int64_t previous) {
+    DrawnPicture picture(64, 64);
+    for (int i = 0; i < 64 * 64; ++i) picture.Set(i % 64, i / 64, rgb);
+    Stage stage(picture, BK_FMT_NV21, mode);
+    stage.context->dark_level_prev = previous;
+    stage.Set();
+    int64_t level = -1;
+    EXPECT_EQ(Corvane_MeasureBrightness(stage.context, nullptr, &level), 0);
+    EXPECT_EQ(stage.context->dark_level, level);
+    return level;
+  };
+  EXPECT_EQ(level_of(0x000000, 0x100010, -1), 0);
+  EXPECT_EQ(level_of(0x3D3D3D, 0x100010, -1), 100);
+  EXPECT_NEAR(level_of(0x222222, 0x100010, -1), 59, 1);  // (26 / 52) ^ 0.75
+  EXPECT_EQ(level_of(0x3D3D3D, 0x110010, 40), 70);
+}
+
+TEST(Corvane, NecksFadeTowardsTheEdge) {
+  OwnedPlane mask(nullptr, 64, 100);
+  const auto fade = [&](const BK_FacePoints95& face) {
+    BK_PlaneFill(mask.get(), 0);
+    for (int64_t y = 10; y < 100; ++y) std::fill_n(mask->data + y * mask->pitch + 20, 24, 200);
+    corvane::FadeNeck(nullptr, face, 4, 64 * 4, 100 * 4, mask.get());
+  };
+  BK_FacePoints95 face = {};
+  face.points[9] = {128, 240};
+  face.points[75] = {100, 200};
+  face.points[81] = {156, 200};
+  fade(face);
+  // From row 60 on, over one and a half times the 40 rows that are left.
+  for (int64_t y = 10; y < 100; ++y) {
+    const int64_t weight = y < 60 ? 256 : 256 - 256 * (y - 60) / 60;
+    EXPECT_EQ(mask->data[y * mask->pitch + 30], std::min<int64_t>(200, weight)) << y;
+  }
+  // Upside down: the neck lies above.
+  std::swap(face.points[75], face.points[81]);
+  fade(face);
+  EXPECT_EQ(mask->data[80 * mask->pitch + 30], 200);
+  EXPECT_LT(mask->data[12 * mask->pitch + 30], 20);
+}
+
+}  // namespace

@@ -1,0 +1,155 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "stage.h"
+
+namespace {
+
+using CutRegion = Result (*)(CorvaneContext*, const BK_Image*, BK_Plane*, int64_t, const int64_t*);
+Result Eyes(CorvaneContext* context, const BK_Image*, BK_Plane* mask, int64_t k, const int64_t* levels) {
+  return Corvane_EyeRegionMask(context, mask, k, levels);
+}
+Result Mouth(CorvaneContext* context, const BK_Image*, BK_Plane* mask, int64_t k, const int64_t* levels) {
+  return Corvane_MouthRegionMask(context, mask, k, levels);
+}
+
+struct Cut {
+  const char* name;
+  CutRegion cut;
+  int x, y;    // the middle of the region on the face's canvas
+  int most;    // the most that may be left there
+  int scales;  // checked at 1, 2, ... up to this
+};
+constexpr Cut kCuts[] = {
+    {"eyes", Eyes, 201, 182, 40, 8},
+    {"mouth", Mouth, 256, 311, 100, 8},
+    {"smoothing brows", Corvane_SoftenBrowMask, 202, 144, 120, 4},
+    {"tone brows", Corvane_ToneBrowMask, 202, 144, 60, 4},
+    {"nose", Corvane_ExcludeRegionB, 256, 247, 120, 8},
+    {"jaw", Corvane_ExcludeRegionC, 256, 387, 160, 8},
+};
+
+TEST(CorvaneRegions, AreCutOutOfAMaskAtEveryScale) {
+  Stage stage(OneFace(2));
+  ASSERT_EQ(stage.Set(), 0);
+  for (const Cut& row : kCuts) {
+    for (int64_t k = 1; k <= row.scales; k *= 2) {
+      OwnedPlane mask = stage.FullMask(k);
+      ASSERT_EQ(row.cut(stage.context, stage.frame.get(), mask.get(), k, nullptr), 0) << row.name << k;
+      EXPECT_LE(mask->data[2 * row.y / k * mask->pitch + 2 * row.x / k], row.most) << row.name << k;
+      // The cheek stays: between eye and mouth corner, away from the nose.
+      const int64_t x = 2 * 170 / k, y = 2 * 240 / k;
+      EXPECT_EQ(mask->data[y * mask->pitch + x], 255) << row.name << k;
+
+      const int64_t off[10] = {};
+      OwnedPlane untouched = stage.FullMask(k);
+      ASSERT_EQ(row.cut(stage.context, stage.frame.get(), untouched.get(), k, off), 0);
+      EXPECT_EQ(BytesOf(*untouched), std::vector<uint8_t>(static_cast<size_t>(mask->width * mask->height), 255))
+          << row.name << k;
+    }
+  }
+}
+
+// Faces half outside each edge, one too small for the scale, one without points: the good one is treated all the same.
+TEST(CorvaneRegions, OneBadFaceDoesNotStopTheOthers) {
+  DrawnPicture picture(1600, 1200);
+  picture.AddFace(20, 30, 0.05);
+  picture.AddFace(-250, 400, 1);
+  picture.AddFace(1350, 400, 1);
+  picture.AddFace(200, -230, 1);
+  picture.AddFace(300, 970, 1);
+  picture.AddFace(700, 400, 1);
+  Stage stage(picture);
+  stage.landmarks[1].count = 0;
+  ASSERT_EQ(stage.Set(), 0);
+  for (const Cut& row : kCuts) {
+    for (const int64_t k : {1, 4, 8, 32}) {
+      OwnedPlane mask = stage.FullMask(k);
+      ASSERT_EQ(row.cut(stage.context, stage.frame.get(), mask.get(), k, nullptr), 0) << row.name << k;
+      if (k < 8) {
+        EXPECT_LT(mask->data[(400 + row.y) / k * mask->pitch + (700 + row.x) / k], 200) << row.name << k;
+      }
+    }
+  }
+}
+
+// The eye that is inside the picture is spared where it is, not where the hidden one would push it.
+TEST(CorvaneRegions, AnEyeAtTheEdgeStaysInPlace) {
+  DrawnPicture picture(512, 512);
+  picture.AddFace(-195, 0, 1);
+  Stage stage(picture);
+  ASSERT_EQ(stage.Set(), 0);
+  OwnedPlane mask = stage.FullMask(1);
+  ASSERT_EQ(Corvane_EyeRegionMask(stage.context, mask.get(), 1, nullptr), 0);
+  EXPECT_LT(ValueAt(*mask, stage, 0, 121, 1), 40);
+  EXPECT_LT(mask->data[182 * mask->pitch + 3], 160);   // the rest of the other eye, at columns 0 to 28
+  EXPECT_GT(mask->data[182 * mask->pitch + 60], 240);  // between the eyes
+}
+
+TEST(CorvaneRegions, BrowMasksFollowTheHair) {
+  Stage stage(OneFace(2));
+  ASSERT_EQ(stage.Set(), 0);
+  BK_Plane brows[2];
+  ASSERT_EQ(Corvane_BrowMasks(stage.context, stage.frame.get(), 2, &brows[0], &brows[1], 0, 100), 0);
+  for (int i = 0; i < 2; ++i) {
+    const BK_Plane& brow = brows[i];
+    ASSERT_NE(brow.data, nullptr);
+    const auto& top = kCanonicalFace[i == 0 ? 40 : 50];
+    const auto& bottom = kCanonicalFace[i == 0 ? 44 : 54];
+    const int64_t x = static_cast<int64_t>((top[0] + bottom[0]) / 2),
+                  y = static_cast<int64_t>((top[1] + bottom[1]) / 2);
+    const auto at = [&](int64_t px, int64_t py) {
+      return brow.data[(py - brow.rect.top) * brow.pitch + px - brow.rect.left];
+    };
+    EXPECT_GT(at(x, y), 150);
+    EXPECT_LT(at(x, y - 18), 20);
+    EXPECT_EQ(brow.rect.left % 2, 0);
+  }
+  BK_PlaneFree(nullptr, &brows[0]);
+  BK_PlaneFree(nullptr, &brows[1]);
+  brows[0].data = brows[1].data = stage.frame->plane[0];
+  EXPECT_EQ(Corvane_BrowMasks(stage.context, stage.frame.get(), 2, &brows[0], &brows[1], 1, 100), 0);
+  EXPECT_EQ(brows[0].data, nullptr);
+  EXPECT_EQ(brows[1].data, nullptr);
+}
+
+TEST(CorvaneLevels, TheLargestBecomes100) {
+  const int64_t levels[2] = {50, 25}, none[2] = {0, 0};
+  int64_t out[2] = {7, 7};
+  EXPECT_EQ(BK_NormalizeLevels(levels, out, 2), 50);
+  EXPECT_EQ(out[0], 100);
+  EXPECT_EQ(out[1], 50);
+  EXPECT_EQ(BK_NormalizeLevels(none, out, 2), 0);
+  EXPECT_EQ(out[0], 0);
+  EXPECT_EQ(BK_AnyLevelPositive(levels, 2), 1);
+  EXPECT_EQ(BK_AnyLevelPositive(none, 2), 0);
+  EXPECT_EQ(BK_AnyLevelPositive(nullptr, 2), 0);
+}
+
+TEST(CorvaneLevels, EveryFaceHasItsOwn) {
+  DrawnPicture picture(1024, 512);
+  picture.AddFace(40, 200, 0.5);  // the child
+  picture.AddFace(500, 0, 1);
+  Stage stage(picture);
+  ASSERT_EQ(stage.Prepare(), 0);
+  const int64_t k = stage.context->work_scale;
+  OwnedPlane mask = stage.FullMask(k);
+
+  const int64_t none[10] = {}, all[10] = {40, 40}, parent[10] = {0, 80};
+  ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), none), 0);
+  EXPECT_EQ(mask->data[0], 255);  // left as it was
+  ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), all), 0);
+  const BK_Plane& skin = stage.context->skin_mask;
+  for (int64_t i = 0; i < skin.width; ++i) {
+    const int64_t y = skin.height / 2;
+    ASSERT_EQ(mask->data[y * mask->pitch + i], (skin.data[y * skin.pitch + i] * 102 + 128) >> 8);
+  }
+  ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), parent), 0);
+  EXPECT_EQ(ValueAt(*mask, stage, 0, 117, k), 0);
+  EXPECT_GT(ValueAt(*mask, stage, 1, 117, k), 190);
+  OwnedPlane other(nullptr, 10, 10);
+  EXPECT_EQ(Corvane_BuildLevelMask(stage.context, other.get(), all), kErrorInvalidArgument);
+}
+
+}  // namespace

@@ -1,0 +1,87 @@
+// A drawn picture as a camera frame, in a context that is ready to use.
+#pragma once
+
+#include <vector>
+
+#include "kit/convert.h"
+#include "kit/corvane/corvane.h"
+#include "kit/layout.h"
+#include "kit/mask.h"
+#include "tools/common/drawn_face.h"
+
+struct Stage {
+  explicit Stage(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21, uint64_t mode = 0x100010)
+      : drawn(picture), frame(nullptr, format, picture.width, picture.height) {
+    BK_Image bgr = {};
+    bgr.width = picture.width;
+    bgr.height = picture.height;
+    bgr.format = BK_FMT_BGR;
+    bgr.pitch[0] = picture.width * 3;
+    bgr.buffer = drawn.bgr.data();
+    BK_ConvertImage(&bgr, frame.get());
+    for (const auto& points : drawn.points) {
+      landmarks.push_back({reinterpret_cast<const float(*)[2]>(points.data()), 122});
+    }
+    rolls.resize(landmarks.size());
+    Corvane_Init(nullptr, mode, &context);
+  }
+  ~Stage() { Corvane_Uninit(context); }
+  Stage(const Stage&) = delete;
+
+  EngineImage Image() const {
+    EngineImage image = {};
+    static_cast<BK_Image&>(image) = *frame;
+    image.format = static_cast<uint32_t>(kit::LayoutOf(frame->format)->engine);
+    return image;
+  }
+  CorvaneFaceInput Faces() const {
+    CorvaneFaceInput faces = {};
+    faces.rects = reinterpret_cast<const int32_t(*)[4]>(drawn.rects.data());
+    faces.roll = rolls.data();
+    faces.landmarks = landmarks.data();
+    faces.count = static_cast<int64_t>(landmarks.size());
+    return faces;
+  }
+  Result Set() {
+    const EngineImage image = Image();
+    const CorvaneFaceInput faces = Faces();
+    return Corvane_SetInput(context, &image, &faces, nullptr);
+  }
+  Result Prepare() {
+    const Result result = Set();
+    return result != 0 ? result : Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+  }
+  // A mask of the frame's size divided by k, all 255.
+  OwnedPlane FullMask(int64_t k) const {
+    OwnedPlane mask(nullptr, frame->width / k, frame->height / k);
+    BK_PlaneFill(mask.get(), 255);
+    mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
+    return mask;
+  }
+
+  DrawnPicture drawn;
+  OwnedImage frame;
+  std::vector<BK_LandmarkSet> landmarks;
+  std::vector<int64_t> rolls;
+  CorvaneContext* context = nullptr;
+};
+
+// The mask's value at a landmark of a face.
+inline int ValueAt(const BK_Plane& mask, const Stage& stage, size_t face, int landmark, int64_t k) {
+  const auto& point = stage.drawn.points[face][static_cast<size_t>(landmark)];
+  return mask.data[static_cast<int64_t>(point[1]) / k * mask.pitch + static_cast<int64_t>(point[0]) / k];
+}
+
+inline std::vector<uint8_t> BytesOf(const BK_Plane& plane) {
+  std::vector<uint8_t> bytes;
+  for (int64_t y = 0; y < plane.height; ++y) {
+    bytes.insert(bytes.end(), plane.data + y * plane.pitch, plane.data + y * plane.pitch + plane.width);
+  }
+  return bytes;
+}
+
+inline DrawnPicture OneFace(double scale = 1) {
+  DrawnPicture picture(static_cast<int>(512 * scale), static_cast<int>(512 * scale));
+  picture.AddFace(0, 0, scale);
+  return picture;
+}
