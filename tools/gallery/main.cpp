@@ -7,6 +7,7 @@
 
 #include "tools/gallery/gallery.h"
 
+int RunFaceColor(const Task& task);
 int RunFeatures(const Task& task);
 int RunMasks(const Task& task);
 
@@ -21,6 +22,7 @@ struct Subcommand {
 // A new subcommand: declare its function above, add its row here.
 constexpr Subcommand kSubcommands[] = {
     {"features", "the named features at each level (the default); without a name, a list of them", RunFeatures},
+    {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
 };
 

@@ -39,7 +39,8 @@ struct FaceColorResult {
   int64_t* textureScore;
 };
 
-// `mode` chooses how skin is found; 0x100010 is the way for still pictures. *out may hold a context also after a failure.
+// `mode` chooses how skin is found; 0x100010 is the way for still pictures. *out may hold a context also after a
+// failure.
 Result FaceColor_Init(TMemHandle memory, uint64_t mode, FaceColorContext** out);
 void FaceColor_Uninit(FaceColorContext* context);
 Result FaceColor_SetFrame(FaceColorContext* context, const ImageDesc* image, const FaceColorFaces* faces);

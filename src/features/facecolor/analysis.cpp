@@ -1,0 +1,185 @@
+#include "features/facecolor/analysis.h"
+
+#include "kit/fast_math.h"
+#include "kit/mask.h"
+#include "kit/resize.h"
+#include "kit/shapes.h"
+
+namespace facecolor {
+namespace {
+
+constexpr int64_t kMostPixels = 1000000;
+
+// Skin of the face at working size, from the face mask at 1/scale of the picture.
+Result CutSkin(TMemHandle memory, const BK_Plane& face_mask, const marks::Area& area, int64_t scale, BK_Plane* skin) {
+  OwnedPlane crop(memory, (area.box.right - area.box.left) / scale, (area.box.bottom - area.box.top) / scale);
+  if (!crop) return kErrorNoMemory;
+  BK_PlaneFill(crop.get(), 0);
+  const int64_t left = area.box.left / scale, top = area.box.top / scale;
+  for (int64_t y = 0; y < std::min(crop->height, face_mask.height - top); ++y) {
+    const uint8_t* from = face_mask.data + (top + y) * face_mask.pitch + left;
+    uint8_t* to = crop->data + y * crop->pitch;
+    for (int64_t x = 0; x < std::min(crop->width, face_mask.width - left); ++x) to[x] = from[x] > 100 ? 255 : 0;
+  }
+  BK_ResizePlaneDouble(crop->data, crop->pitch, crop->width, crop->height, skin->data, skin->pitch, skin->width,
+                       skin->height, 0);
+  return 0;
+}
+
+FacePoints ToWorkingSize(const BK_Point points[95], const marks::Area& area) {
+  const int64_t width = area.box.right - area.box.left;
+  FacePoints out;
+  for (int i = 0; i < 95; ++i) {  // both axes by the width's ratio
+    const int64_t x = (int64_t{points[i].x} - area.box.left) * area.width / width;
+    const int64_t y = (int64_t{points[i].y} - area.box.top) * area.width / width;
+    out.at[i] = {static_cast<int32_t>(std::clamp<int64_t>(x, 0, area.width - 1)),
+                 static_cast<int32_t>(std::clamp<int64_t>(y, 0, area.height - 1))};
+  }
+  return out;
+}
+
+// Eyes, brows, nostrils and mouth leave the region; the back of the nose stays.
+void CutFeatures(const FacePoints& p, BK_Plane* region) {
+  const Spot tip = Middle(p[68], p[69]), bridge = Middle(p[67], p[70]);
+  FillPolygon(region,
+              {p[66] - (p[70] - p[66]) / 8, p[67] - (p[71] - p[67]) / 8, tip + (tip - Middle(p[66], p[71])) / 8,
+               p[70] + (p[70] - p[66]) / 8, p[71] + (p[71] - p[67]) / 8},
+              0);
+  FillPolygon(region,
+              {p[65], p[67] + (p[71] - p[67]) / 8, bridge - (bridge - Middle(p[65], p[72])) / 3,
+               p[70] + (p[66] - p[70]) / 8, p[72]},
+              255);
+  const auto band = [&](Spot left, Spot right, Spot top, Spot bottom) {
+    const Spot half = (bottom - top) / 2;
+    FillPolygon(region, {left - half, right - half, right + half, left + half}, 0);
+  };
+  band(p[39] + (p[39] - p[45]) / 4, p[45] + (p[45] - p[39]) / 8, p[42] + (p[42] - p[48]) / 8,
+       p[48] + (p[48] - p[42]) / 4);
+  band(p[51] + (p[51] - p[57]) / 8, p[57] + (p[57] - p[51]) / 4, p[54] + (p[54] - p[60]) / 8,
+       p[60] + (p[60] - p[54]) / 4);
+  band(p[19] - (p[24] - p[19]) / 8, p[24] + (p[24] - p[19]) / 12, p[21] - (p[27] - p[21]) / 4,
+       p[27] + (p[27] - p[21]) / 2);
+  band(p[29] - (p[34] - p[29]) / 12, p[34] + (p[34] - p[29]) / 8, p[32] - (p[36] - p[32]) / 4,
+       p[36] + (p[36] - p[32]) / 2);
+  FillPolygon(region, {p[75] - (p[81] - p[75]) / 8, tip, p[81] + (p[81] - p[75]) / 8, p[84] + (p[84] - p[78]) / 8}, 0,
+              Clamp::kNo);
+}
+
+// Lifts the shadows of a dim face.
+void BrightenWhenDim(const BK_Plane& region, BK_Plane* grey) {
+  int64_t sum = 0, count = 0;
+  for (int64_t y = 0; y < grey->height; ++y) {
+    const uint8_t* inside = region.data + y * region.pitch;
+    const uint8_t* row = grey->data + y * grey->pitch;
+    for (int64_t x = 0; x < grey->width; ++x) {
+      if (inside[x] == 0) continue;
+      sum += row[x];
+      ++count;
+    }
+  }
+  if (count > 0 && sum / count > 129) return;
+  uint8_t curve[256];
+  const double log2 = BK_FastLog(2.0f);
+  for (int i = 0; i < 256; ++i) {
+    curve[i] =
+        static_cast<uint8_t>(255 * static_cast<double>(BK_FastLog(1.0f + static_cast<float>(i) / 255.0f)) / log2);
+  }
+  for (int64_t y = 0; y < grey->height; ++y) {
+    uint8_t* row = grey->data + y * grey->pitch;
+    for (int64_t x = 0; x < grey->width; ++x) row[x] = curve[row[x]];
+  }
+}
+
+Result GrowZeros(TMemHandle memory, int64_t window, BK_Plane* plane) {
+  return BK_GrowMaskValue(memory, plane->data, plane->pitch, plane->width, plane->height, window, window, 0);
+}
+
+// The three searches are independent: they run side by side.
+struct Search {
+  TMemHandle memory;
+  const BK_Plane *contrast, *grey;
+  int64_t roll;
+  BK_Plane *fine, *coarse, *region;
+  Result results[3];
+};
+struct SearchJob {
+  Search* search;
+  int index;
+};
+int64_t RunSearch(void* argument) {
+  const SearchJob& job = *static_cast<SearchJob*>(argument);
+  Search& s = *job.search;
+  Result& result = s.results[job.index];
+  if (job.index == 0) result = DetectMarks(s.memory, *s.contrast, MarkKind::kFine, s.roll, s.fine);
+  if (job.index == 1) result = DetectMarks(s.memory, *s.contrast, MarkKind::kCoarse, s.roll, s.coarse);
+  if (job.index == 2) result = ClearCrowdedEdges(s.memory, *s.grey, s.region);
+  return result;
+}
+
+Result FindMarks(BK_ThreadPool* pool, Search* search) {
+  SearchJob jobs[3] = {{search, 0}, {search, 1}, {search, 2}};
+  void* arguments[3] = {&jobs[0], &jobs[1], &jobs[2]};
+  BK_ThreadsRun(pool, RunSearch, arguments, 3);
+  for (const Result result : search->results) {
+    if (result != 0) return result;
+  }
+  for (BK_Plane* found : {search->fine, search->coarse}) {
+    marks::ClearAroundBright(*search->contrast, 150, nullptr, found);
+    marks::ClearWhereZero(*search->region, found);
+    if (const Result result = GrowZeros(search->memory, 3, found); result != 0) return result;
+  }
+  return 0;
+}
+
+}  // namespace
+
+Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
+                   FaceScores* scores) {
+  const TMemHandle memory = context->memory;
+  Result result = ScoreUnderEyes(memory, image, context->points[face].points, &scores->under_eyes);
+  if (result != 0) return result;
+  const int64_t scale = context->work_scale;
+  const marks::Area area = marks::AreaOf(context->rects[face], image.width, image.height, scale);
+  const int64_t width = area.width, height = area.height;
+  if (width < 1 || height < 1 || width * height > kMostPixels) return 0;
+  if (context->pool == nullptr) BK_ThreadsInit(memory, &context->pool);
+
+  OwnedPlane region(memory, width, height), labels(memory, width, height), jaw(memory, width, height);
+  OwnedPlane whole_face(memory, width, height), grey(memory, width, height), contrast(memory, width, height);
+  OwnedPlane fine(memory, width, height), coarse(memory, width, height);
+  for (const OwnedPlane* plane : {&region, &labels, &jaw, &whole_face, &grey, &contrast, &fine, &coarse}) {
+    if (!*plane) return kErrorNoMemory;
+  }
+  result = CutSkin(memory, face_mask, area, scale, region.get());
+  if (result == 0) result = marks::SampleLuma(image, area, false, grey.get());
+  if (result != 0) return result;
+  const FacePoints points = ToWorkingSize(context->points[face].points, area);
+  BK_PlaneCopy(region.get(), whole_face.get());
+  result = KeepFace(memory, points, false, region.get());
+  if (result != 0) return result;
+  BK_PlaneCopy(region.get(), jaw.get());
+  BK_PlaneCopy(region.get(), labels.get());
+  CutFeatures(points, region.get());
+  result = GrowZeros(memory, 5, region.get());
+  if (result == 0) result = GrowZeros(memory, 3, jaw.get());
+  if (result == 0) result = KeepFace(memory, points, true, whole_face.get());
+  if (result == 0) result = GrowZeros(memory, 3, whole_face.get());
+  if (result != 0) return result;
+
+  BrightenWhenDim(*region, grey.get());
+  result = marks::LocalContrast(memory, *grey, *jaw, contrast.get());
+  if (result != 0) return result;
+  const int64_t roll = context->RollOf(face);
+  Search search = {memory, contrast.get(), grey.get(), roll, fine.get(), coarse.get(), region.get(), {}};
+  result = FindMarks(context->pool, &search);
+  if (result == 0) result = ScoreLines(memory, *grey, *whole_face, points, roll, &scores->lines);
+  SkinScores skin;
+  if (result == 0) result = ScoreSkin(memory, *region, fine.get(), coarse.get(), &skin);
+  if (result != 0) return result;
+  scores->skin = skin.skin;
+  scores->texture = skin.texture;
+  GradeRegions(points, *fine, labels.get(), scores->region_levels);
+  return 0;
+}
+
+}  // namespace facecolor

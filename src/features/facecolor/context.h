@@ -1,0 +1,75 @@
+// The engine's context, shared by its files. "pK" is point K of a face's 95 points (BK_FacePoints95).
+#pragma once
+
+#include "features/facecolor/facecolor.h"
+#include "kit/corvane/ports.h"
+#include "kit/image.h"
+#include "kit/thread_pool.h"
+
+struct FaceColorContext {
+  TMemHandle memory = nullptr;
+  uint64_t mode = 0;
+  SkinMaskContext* video_masks = nullptr;  // smooths over the frames; mode bit 0x10000 only
+  SkinMaskContext* still_masks = nullptr;  // keeps nothing between calls; made when first needed
+  BK_ThreadPool* pool = nullptr;           // made when the analysis first runs
+
+  BK_Image image = {};  // the frame; its pixels are the caller's
+  int64_t face_count = 0;
+  MemBlock<int32_t[4]> rects;        // left, top, right, bottom; empty when the frame gave none
+  MemBlock<int64_t> rolls;           // likewise
+  MemBlock<BK_FacePoints95> points;  // count 0: a face without landmarks; empty: the frame gave no landmarks
+
+  // Masks of the frame, built by its first Process: 0 is no skin, 255 is skin.
+  OwnedPlane skin_mask, face_mask;
+  int64_t work_scale = 0;
+
+  int64_t last_scores[4] = {};  // of the first faces of a video
+
+  const int32_t* RectOf(int64_t face) const { return rects ? rects[face] : nullptr; }
+  int64_t RollOf(int64_t face) const { return rolls ? rolls[face] : 0; }
+};
+
+namespace facecolor {
+
+constexpr uint64_t kFaceless = 0x10, kVideo = 0x10000, kGuided = 0x100000;  // bits of the mode word
+
+// A view of the caller's picture.
+BK_Image ImageFromDesc(const ImageDesc& desc);
+
+// Fills both masks, whose planes are allocated and zero.
+Result BuildSkinMask(FaceColorContext* context);
+
+// The largest of the faces that can be measured; -1 when there is none.
+int64_t LargestFace(const FaceColorContext& context);
+// Where the colour of a face is measured: pixels of kMeasured and more inside its rectangle. Face -1: the picture.
+inline constexpr uint8_t kMeasured = 150;
+void FillMeasuringMask(const FaceColorContext& context, int64_t face, BK_Plane* mask);
+
+// Learns from the frame which colours are face skin: `skin_mask` loses what looks like the surroundings and gains what
+// `face_mask` has. Both have the frame's size divided by a whole number.
+Result RefineSkinMask(TMemHandle memory, const BK_Image& image, const BK_Plane& face_mask, BK_Plane* skin_mask);
+
+// How much of each colour there is, in 16 levels a channel. Votes spread to the nearest levels.
+class ColourHistogram {
+ public:
+  static constexpr int64_t kBins = 4096, kRoom = kBins + 273;  // a spare level behind the last in each channel
+  explicit ColourHistogram(TMemHandle memory) : bins_(MemBlock<int64_t>::Zeroed(memory, kRoom)) {}
+
+  explicit operator bool() const { return static_cast<bool>(bins_); }
+  // Returns the largest value among the bins that took part.
+  int64_t Vote(uint8_t c0, uint8_t c1, uint8_t c2, int64_t weight);
+  int64_t At(uint8_t c0, uint8_t c1, uint8_t c2) const { return bins_[(c0 >> 4) * 256 + (c1 >> 4) * 16 + (c2 >> 4)]; }
+
+ private:
+  MemBlock<int64_t> bins_;
+};
+
+// What the skin of one face looks like.
+struct FaceScores {
+  int64_t skin = 0, lines = 0, under_eyes = 0, texture = 0;  // 100 is flawless
+  int64_t region_levels[5] = {};
+};
+Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
+                   FaceScores* scores);
+
+}  // namespace facecolor

@@ -1,0 +1,174 @@
+#include <algorithm>
+
+#include "features/facecolor/context.h"
+#include "kit/box_mean.h"
+#include "kit/convert.h"
+#include "kit/corvane/face_tools.h"
+#include "kit/corvane/skin_samples.h"
+#include "kit/mask.h"
+
+namespace {
+
+using namespace facecolor;
+
+constexpr int64_t kSmoothingWindow = 8;
+
+Result PrepareMasks(FaceColorContext* context) {
+  const BK_Image& image = context->image;
+  const int64_t target = context->mode & kVideo ? 32768 : context->mode & kFaceless ? 65536 : 524288;
+  const int64_t scale = context->work_scale = corvane::WorkScale(image.width, image.height, target);
+  context->skin_mask = OwnedPlane(context->memory, image.width / scale, image.height / scale);
+  context->face_mask = OwnedPlane(context->memory, image.width / scale, image.height / scale);
+  if (!context->skin_mask || !context->face_mask) return kErrorNoMemory;
+  BK_PlaneFill(context->skin_mask.get(), 0);
+  BK_PlaneFill(context->face_mask.get(), 0);
+  if (const Result result = BuildSkinMask(context); result != 0) return result;
+
+  for (int64_t i = 0; !(context->mode & kFaceless) && i < context->face_count; ++i) {
+    BK_FacePoints95 face = context->points[i];
+    if (face.count != 95) {
+      if (!context->rects) continue;
+      corvane::PointsFromRect(context->rects[i], context->RollOf(i), &face);
+    }
+    corvane::FadeNeck(context->memory, face, scale, image.width, image.height, context->skin_mask.get());
+  }
+  for (OwnedPlane* mask : {&context->face_mask, &context->skin_mask}) {
+    const Result result = BK_SmoothMaskRect(context->memory, mask->get(), mask->get(), kSmoothingWindow);
+    if (result != 0) return result;
+  }
+  return 0;
+}
+
+// Colour of the face's bare skin as 0xRRGGBB. Face -1: of all skin in the picture.
+Result MeasureColour(const FaceColorContext& context, const BK_Image& image, int64_t face, BK_Plane* work,
+                     uint32_t* out) {
+  const int32_t whole[4] = {0, 0, image.width - 1, image.height - 1};
+  const int32_t* rect = face >= 0 ? context.rects[face] : whole;
+  FillMeasuringMask(context, face, work);
+  uint32_t colour;
+  const Result result = corvane::MeanSkinColour(image, *work, rect, context.work_scale, kMeasured, &colour);
+  if (result == 0) BK_YuvToRgb(colour, out);
+  return result;
+}
+
+// The first code, unless some face could be done or there was none.
+class FirstError {
+ public:
+  void Add(Result result) {
+    done_ |= result == 0;
+    if (first_ == 0) first_ = result;
+  }
+  Result result() const { return done_ ? 0 : first_; }
+
+ private:
+  bool done_ = false;
+  Result first_ = 0;
+};
+
+Result FaceColours(const FaceColorContext& context, const BK_Image& image, BK_Plane* work, uint32_t* out) {
+  FirstError error;
+  for (int64_t i = 0; i < context.face_count; ++i) {
+    if (context.points[i].count != 95 || !context.rects) continue;
+    const Result result = MeasureColour(context, image, i, work, &out[i]);
+    if (result == kErrorNoMemory || result == kErrorUnsupportedFormat) return result;
+    error.Add(result);
+  }
+  return error.result();
+}
+
+// On video a face's score moves by one at most.
+int64_t Steady(FaceColorContext* context, int64_t face, int64_t score) {
+  if (!(context->mode & kVideo) || face >= 4) return score;
+  int64_t& last = context->last_scores[face];
+  if (score != 0 && last != 0) score = std::clamp(score, last - 1, last + 1);
+  return last = score;
+}
+
+Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* work, const FaceColorResult& out) {
+  FirstError error;
+  for (int64_t i = 0; i < context->face_count; ++i) {
+    if (context->points[i].count != 95 || !context->rects) continue;
+    Result result = 0;
+    if (context->face_count == 1) {
+      BK_PlaneCopy(context->face_mask.get(), work);
+      work->rect = BK_BoundingRectNotValue(work, 0);
+    } else {
+      int32_t rect[4];
+      for (int n = 0; n < 4; ++n) rect[n] = static_cast<int32_t>(context->rects[i][n] / context->work_scale);
+      result = BK_KeepFaceConnectedMask(context->memory, context->face_mask.get(), work, rect);
+    }
+    // A small face keeps most of what its entries hold.
+    FaceScores scores = {out.skinScore[i],
+                         out.lineScore != nullptr ? out.lineScore[i] : 0,
+                         0,
+                         out.textureScore != nullptr ? out.textureScore[i] : 0,
+                         {}};
+    if (out.regionLevels != nullptr) std::copy_n(out.regionLevels[i], 5, scores.region_levels);
+    if (result == 0) result = AnalyseFace(context, i, image, *work, &scores);
+    if (result == kErrorNoMemory || result == kErrorUnsupportedFormat) return result;
+    error.Add(result);
+    if (result != 0) continue;
+    out.skinScore[i] = Steady(context, i, scores.skin);
+    if (out.regionLevels != nullptr) std::copy_n(scores.region_levels, 5, out.regionLevels[i]);
+    if (out.lineScore != nullptr) out.lineScore[i] = scores.lines;
+    if (out.underEyeScore != nullptr) out.underEyeScore[i] = scores.under_eyes;
+    if (out.textureScore != nullptr) out.textureScore[i] = scores.texture;
+  }
+  return error.result();
+}
+
+}  // namespace
+
+void facecolor::FillMeasuringMask(const FaceColorContext& context, int64_t face, BK_Plane* mask) {
+  BK_PlaneCopy(context.skin_mask.get(), mask);
+  if (face < 0 || context.points[face].count != 95) return;
+  const auto& [left, top, right, bottom] = context.rects[face];
+  const int64_t side = std::max(int64_t{right} - left, int64_t{bottom} - top);
+  corvane::BareSkinRule rule;
+  rule.even_jaw = rule.keep_nothing = true;
+  rule.shrink = side / (10 * context.work_scale);
+  corvane::KeepBareSkin(context.memory, context.points[face].points, context.work_scale, rule, mask);
+}
+
+int64_t facecolor::LargestFace(const FaceColorContext& context) {
+  int64_t largest = -1, largest_area = 0;
+  for (int64_t i = 0; context.rects && i < context.face_count; ++i) {
+    const auto& [left, top, right, bottom] = context.rects[i];
+    if (right <= left || bottom <= top || !corvane::CanMeasure(context.image, context.rects[i], context.work_scale)) {
+      continue;
+    }
+    const int64_t area = (int64_t{right} - left) * (int64_t{bottom} - top);
+    if (area > largest_area) {
+      largest = i;
+      largest_area = area;
+    }
+  }
+  return largest;
+}
+
+Result FaceColor_Process(FaceColorContext* context, const ImageDesc* image, const FaceColorResult* out, int64_t,
+                         int64_t) {
+  if (context == nullptr || image == nullptr || out == nullptr) return kErrorInvalidArgument;
+  if (!context->points) return kErrorNoLandmarks;
+  if (image->width != context->image.width || image->height != context->image.height || image->width < 4 ||
+      image->height < 4) {
+    return kErrorInvalidArgument;
+  }
+  if (!context->skin_mask) {
+    if (const Result result = PrepareMasks(context); result != 0) {
+      context->skin_mask = {};
+      context->face_mask = {};
+      return result;
+    }
+  }
+  const BK_Image frame = ImageFromDesc(*image);
+  OwnedPlane work(context->memory, context->skin_mask->width, context->skin_mask->height);
+  if (!work) return kErrorNoMemory;
+  Result result = 0;
+  if (out->faceColours != nullptr) result = FaceColours(*context, frame, work.get(), out->faceColours);
+  if (result == 0 && out->skinScore != nullptr) result = FaceScoresOf(context, frame, work.get(), *out);
+  if (result == 0 && out->colour != nullptr) {
+    result = MeasureColour(*context, frame, LargestFace(*context), work.get(), out->colour);
+  }
+  return result;
+}

@@ -1,0 +1,277 @@
+#include "features/facecolor/facecolor.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "features/facecolor/context.h"
+#include "kit/convert.h"
+#include "kit/layout.h"
+#include "kit/mask.h"
+#include "tools/common/drawn_face.h"
+
+namespace {
+
+constexpr uint64_t kStill = 0x100010;
+
+// A drawn picture as the caller hands it over.
+struct Photo {
+  explicit Photo(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21)
+      : drawn(picture), pixels(nullptr, format, picture.width, picture.height) {
+    BK_Image bgr = {};
+    bgr.width = picture.width;
+    bgr.height = picture.height;
+    bgr.format = BK_FMT_BGR;
+    bgr.pitch[0] = picture.width * 3;
+    bgr.buffer = drawn.bgr.data();
+    BK_ConvertImage(&bgr, pixels.get());
+    for (size_t i = 0; i < drawn.points.size(); ++i) {
+      const auto& r = drawn.rects[i];
+      rects.push_back({r[0], r[1], r[2], r[3]});
+      points.push_back({reinterpret_cast<const float(*)[2]>(drawn.points[i].data()), 122});
+    }
+  }
+  Photo(const Photo&) = delete;
+
+  ImageDesc Desc() const {
+    const kit::Layout& layout = *kit::LayoutOf(pixels->format);
+    ImageDesc desc = {layout.caller, pixels->width, pixels->height, 0, {}, {}};
+    for (int i = 0; i < layout.planes; ++i) {
+      desc.plane[i] = layout.planes == 1 ? pixels->buffer : pixels->plane[i];
+      desc.pitch[i] = pixels->pitch[i];
+    }
+    return desc;
+  }
+  FaceColorFaces Faces() const { return {rects.data(), nullptr, points.data(), static_cast<int64_t>(points.size())}; }
+
+  DrawnPicture drawn;
+  OwnedImage pixels;
+  std::vector<FaceRect> rects;
+  std::vector<FaceColorPoints> points;
+};
+
+struct Engine {
+  explicit Engine(uint64_t mode = kStill) { EXPECT_EQ(FaceColor_Init(nullptr, mode, &context), 0); }
+  ~Engine() { FaceColor_Uninit(context); }
+  Engine(const Engine&) = delete;
+
+  Result Measure(const Photo& photo, uint32_t* colour) {
+    const ImageDesc desc = photo.Desc();
+    const FaceColorFaces faces = photo.Faces();
+    const Result result = FaceColor_SetFrame(context, &desc, &faces);
+    if (result != 0) return result;
+    FaceColorResult out = {};
+    out.colour = colour;
+    return FaceColor_Process(context, &desc, &out);
+  }
+
+  FaceColorContext* context = nullptr;
+};
+
+int Distance(uint32_t a, uint32_t b) {
+  int distance = 0;
+  for (int shift = 0; shift < 24; shift += 8) {
+    distance = std::max(distance, std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255)));
+  }
+  return distance;
+}
+
+DrawnPicture OneFace(uint32_t skin = DrawnPicture::kSkin) {
+  DrawnPicture picture(512, 512);
+  picture.AddFace(0, 0, 1, skin);
+  return picture;
+}
+
+TEST(FaceColor, IsThatOfBareSkinInEveryFormat) {
+  Engine engine;
+  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+    const Photo photo(OneFace(), format);
+    uint32_t colour = 0;
+    ASSERT_EQ(engine.Measure(photo, &colour), 0) << std::hex << format;
+    EXPECT_LE(Distance(colour, DrawnPicture::kSkin), 2) << std::hex << colour;
+  }
+}
+
+TEST(FaceColor, FaceThatCannotBeMeasuredMakesWay) {
+  DrawnPicture picture(700, 512);
+  picture.AddFace(2000, 0, 1.5, 0xFFFFFF);  // the larger one, outside
+  picture.AddFace(100, 0, 1);
+  const Photo photo(picture);
+  Engine engine;
+  uint32_t colour = 0;
+  ASSERT_EQ(engine.Measure(photo, &colour), 0);
+  EXPECT_LE(Distance(colour, DrawnPicture::kSkin), 2) << std::hex << colour;
+
+  uint32_t each[2] = {};
+  FaceColorResult out = {};
+  out.faceColours = each;
+  const ImageDesc desc = photo.Desc();
+  ASSERT_EQ(FaceColor_Process(engine.context, &desc, &out), 0);
+  EXPECT_EQ(each[0], 0u);
+  EXPECT_LE(Distance(each[1], DrawnPicture::kSkin), 2);
+}
+
+TEST(FaceColor, OddFramesGiveACodeOrAColour) {
+  Engine engine;
+  const auto measure = [&](Photo& photo) {
+    uint32_t colour = 0;
+    return engine.Measure(photo, &colour);
+  };
+  Photo plain(OneFace());
+  plain.points[0].count = 100;  // no such set
+  EXPECT_EQ(measure(plain), 0);
+  Photo broken(OneFace());
+  broken.drawn.points[0][7][1] = std::numeric_limits<float>::quiet_NaN();
+  EXPECT_EQ(measure(broken), 0);
+
+  DrawnPicture crowd(640, 480);
+  for (int i = 0; i < 40; ++i) crowd.AddFace(i % 8 * 80, i / 8 * 90, 0.15);
+  Photo faces(crowd);
+  EXPECT_EQ(measure(faces), 0);
+
+  DrawnPicture strip(8192, 110);
+  strip.AddFace(-200, -150, 1);
+  Photo panorama(strip);
+  EXPECT_EQ(measure(panorama), 0);
+  DrawnPicture dot(2, 2);
+  dot.AddFace(0, 0, 0.01);
+  Photo tiny(dot);
+  EXPECT_EQ(measure(tiny), kErrorInvalidArgument);
+
+  // No rectangles: the whole picture under the skin mask.
+  const ImageDesc desc = plain.Desc(), larger = Photo(crowd).Desc();
+  FaceColorFaces no_rects = plain.Faces();
+  no_rects.rects = nullptr;
+  uint32_t colour = 0;
+  FaceColorResult out = {};
+  out.colour = &colour;
+  ASSERT_EQ(FaceColor_SetFrame(engine.context, &desc, &no_rects), 0);
+  EXPECT_EQ(FaceColor_Process(engine.context, &desc, &out), 0);
+  EXPECT_NE(colour, 0u);
+  EXPECT_EQ(FaceColor_Process(engine.context, &larger, &out), kErrorInvalidArgument);
+
+  const FaceColorFaces nobody = {};
+  ASSERT_EQ(FaceColor_SetFrame(engine.context, &desc, &nobody), 0);
+  EXPECT_EQ(FaceColor_Process(engine.context, &desc, &out), kErrorNoLandmarks);
+  no_rects.faceCount = -1;
+  EXPECT_EQ(FaceColor_SetFrame(engine.context, &desc, &no_rects), kErrorInvalidArgument);
+}
+
+TEST(FaceColor, SurvivesEveryFailedAllocation) {
+  Engine engine;
+  const Photo photo(OneFace());
+  uint32_t right = 0;
+  ASSERT_EQ(engine.Measure(photo, &right), 0);
+  const int64_t blocks = platform::LiveHeapBlocks();
+  const ImageDesc desc = photo.Desc();
+  for (int64_t n = 1; n < 500; ++n) {
+    uint32_t colour = 0;
+    platform::FailAllocation(n);
+    const Result result = engine.Measure(photo, &colour);
+    const bool never_reached = platform::FailAllocation(0) != 0;
+    ASSERT_TRUE(result == kErrorNoMemory || (result == 0 && colour != 0)) << n << ": " << result;
+    FaceColorResult out = {};
+    out.colour = &colour;
+    const Result again = FaceColor_Process(engine.context, &desc, &out);
+    EXPECT_TRUE(again == 0 || again == kErrorNoLandmarks) << n << ": " << again;
+    ASSERT_EQ(engine.Measure(photo, &colour), 0);
+    ASSERT_EQ(colour, right) << n;
+    ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << n;
+    if (never_reached) return;
+  }
+  FAIL() << "allocations without end";
+}
+
+// The rules of voting and refining, written out.
+struct PlainHistogram {
+  std::vector<int64_t> bins = std::vector<int64_t>(4096);
+
+  int64_t Vote(const int (&colour)[3], int64_t weight) {
+    int64_t largest = 0;
+    for (int corner = 0; corner < 8; ++corner) {
+      int64_t share = weight;
+      int bin = 0;
+      for (int i = 0; i < 3; ++i) {
+        const int c = colour[i], upper = ((c + 8) & 0x1F0) + 8, lower = upper - 16;
+        const bool take_upper = corner >> i & 1;
+        if (take_upper ? upper > 255 : lower <= 0) share = -1;
+        if (share < 0) break;
+        share *= take_upper ? c - lower : upper - c;
+        bin = bin * 16 + ((take_upper ? upper : lower) >> 4);
+      }
+      if (share < 0) continue;
+      bins[static_cast<size_t>(bin)] += share >> 12;
+      largest = std::max(largest, bins[static_cast<size_t>(bin)]);
+    }
+    return largest;
+  }
+};
+
+TEST(ColourVotes, SpreadOverTheNearestLevels) {
+  facecolor::ColourHistogram fast(nullptr);
+  PlainHistogram plain;
+  EXPECT_EQ(fast.Vote(100, 100, 100, 255), 107);
+  EXPECT_EQ(plain.Vote({100, 100, 100}, 255), 107);
+  EXPECT_EQ(fast.Vote(255, 255, 255, 255), 45);
+  plain.Vote({255, 255, 255}, 255);
+  std::mt19937 random(5);
+  for (int i = 0; i < 20000; ++i) {
+    const int c[3] = {static_cast<int>(random() & 255), static_cast<int>(random() & 255),
+                      static_cast<int>(random() & 255)};
+    const int64_t weight = random() & 255;
+    fast.Vote(static_cast<uint8_t>(c[0]), static_cast<uint8_t>(c[1]), static_cast<uint8_t>(c[2]), weight);
+    plain.Vote(c, weight);
+  }
+  for (int bin = 0; bin < 4096; ++bin) {
+    const auto level = [&](int shift) { return static_cast<uint8_t>((bin >> shift & 15) << 4); };
+    ASSERT_EQ(fast.At(level(8), level(4), level(0)), plain.bins[static_cast<size_t>(bin)]) << bin;
+  }
+}
+
+TEST(SkinRefinement, FollowsItsRules) {
+  std::mt19937 random(7);
+  for (const auto& [width, height, scale] : {std::tuple{40, 30, 4}, {17, 9, 2}, {64, 64, 2}}) {
+    OwnedImage image(nullptr, BK_FMT_NV21, width * scale, height * scale);
+    for (int64_t i = 0; i < int64_t{image->pitch[0]} * image->height * 3 / 2; ++i) {
+      image->buffer[i] = static_cast<uint8_t>(100 + random() % 60);
+    }
+    OwnedPlane face(nullptr, width, height), skin(nullptr, width, height);
+    PlainHistogram inside, outside;
+    std::vector<int> expected;
+    const auto colour_at = [&](int x, int y, int(&out)[3]) {
+      uint32_t rgb;
+      BK_YuvToRgb(BK_GetPixel(image.get(), x * scale, y * scale), &rgb);
+      out[0] = static_cast<int>(rgb & 255), out[1] = static_cast<int>(rgb >> 8 & 255),
+      out[2] = static_cast<int>(rgb >> 16);
+    };
+    int colour[3];
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        uint8_t& f = face->data[y * face->pitch + x];
+        uint8_t& s = skin->data[y * skin->pitch + x];
+        f = x < width / 2 ? static_cast<uint8_t>(random()) : 0;
+        s = static_cast<uint8_t>(random());
+        colour_at(x, y, colour);
+        if (f > 0) inside.Vote(colour, f);
+        if (s > f) outside.Vote(colour, s - f);
+      }
+    }
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        colour_at(x, y, colour);
+        const size_t bin = static_cast<size_t>((colour[0] >> 4) * 256 + (colour[1] >> 4) * 16 + (colour[2] >> 4));
+        const int64_t s = skin->data[y * skin->pitch + x];
+        const int64_t value = std::min(s * (inside.bins[bin] + 1) / (outside.bins[bin] + 1), s);
+        expected.push_back(static_cast<int>(std::max<int64_t>(value, face->data[y * face->pitch + x])));
+      }
+    }
+    ASSERT_EQ(facecolor::RefineSkinMask(nullptr, *image, *face, skin.get()), 0);
+    for (int i = 0; i < width * height; ++i) {
+      ASSERT_EQ(skin->data[i / width * skin->pitch + i % width], expected[static_cast<size_t>(i)]) << i;
+    }
+  }
+}
+
+}  // namespace
