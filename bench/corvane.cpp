@@ -1,0 +1,111 @@
+// The masks of one still picture of 4000 x 3000 with a large face, step by step. The segmentation network is not among
+// them: skin comes from the colour table, and its mask is then drawn to the picture's edges as the network's would be.
+#include "kit/corvane/corvane.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+
+#include "kit/convert.h"
+#include "kit/mask.h"
+#include "tools/common/drawn_face.h"
+
+namespace {
+
+struct Still {
+  Still() : frame(nullptr, BK_FMT_NV21, 4000, 3000) {
+    DrawnPicture drawn(4000, 3000);
+    drawn.AddFace(700, 200, 5);
+    BK_Image bgr = {};
+    bgr.width = 4000;
+    bgr.height = 3000;
+    bgr.format = BK_FMT_BGR;
+    bgr.pitch[0] = 12000;
+    bgr.buffer = drawn.bgr.data();
+    BK_ConvertImage(&bgr, frame.get());
+    std::copy_n(drawn.points[0].data(), 122, points);
+    std::copy_n(drawn.rects[0].data(), 4, rect);
+    Corvane_Init(nullptr, kCorvaneFaceless, &context);
+    Set();
+    Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+    mask = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
+    refined = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
+  }
+  void Set() {
+    const BK_LandmarkSet landmarks = {reinterpret_cast<const float(*)[2]>(points), 122};
+    CorvaneFaceInput faces = {};
+    faces.rects = &rect;
+    faces.landmarks = &landmarks;
+    faces.count = 1;
+    EngineImage image = {};
+    static_cast<BK_Image&>(image) = *frame;
+    image.format = 4;
+    Corvane_SetInput(context, &image, &faces, nullptr);
+  }
+
+  OwnedImage frame;
+  std::array<float, 2> points[122];
+  int32_t rect[4];
+  CorvaneContext* context = nullptr;
+  OwnedPlane mask, refined;
+};
+
+void Prepare(Still* still) {
+  still->Set();
+  Corvane_PrepareMasks(still->context, nullptr, nullptr, nullptr, nullptr);
+  const BK_Plane& skin = still->context->skin_mask;
+  BK_RefineSkinMask(nullptr, still->frame.get(), &skin, still->refined.get(), (skin.width + skin.height) / 80);
+}
+void Eyes(Still* still) {
+  Corvane_EyeRegionMask(still->context, still->mask.get(), still->context->work_scale, nullptr);
+}
+void Mouth(Still* still) {
+  Corvane_MouthRegionMask(still->context, still->mask.get(), still->context->work_scale, nullptr);
+}
+template <auto Cut>
+void CutRegion(Still* still) {
+  Cut(still->context, still->frame.get(), still->mask.get(), still->context->work_scale, nullptr);
+}
+void Levels(Still* still) {
+  constexpr int64_t kLevels[10] = {70};
+  Corvane_BuildLevelMask(still->context, still->mask.get(), kLevels);
+}
+void SkinColour(Still* still) {
+  uint32_t colour;
+  Corvane_SkinToneColour(still->context, still->frame.get(), &colour);
+}
+
+constexpr struct {
+  const char* name;
+  void (*run)(Still*);
+} kSteps[] = {
+    {"skin", Prepare},
+    {"eyes", Eyes},
+    {"mouth", Mouth},
+    {"brows smoothing", CutRegion<Corvane_SoftenBrowMask>},
+    {"brows tone", CutRegion<Corvane_ToneBrowMask>},
+    {"nose wings", CutRegion<Corvane_ExcludeRegionA>},
+    {"nose", CutRegion<Corvane_ExcludeRegionB>},
+    {"jaw", CutRegion<Corvane_ExcludeRegionC>},
+    {"levels", Levels},
+    {"skin colour", SkinColour},
+};
+
+void All(Still* still) {
+  for (const auto& step : kSteps) step.run(still);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  static Still still;
+  const auto add = [](const std::string& name, void (*run)(Still*)) {
+    benchmark::RegisterBenchmark(name.c_str(), [run](benchmark::State& state) {
+      for (auto _ : state) run(&still);
+    })->UseRealTime();
+  };
+  add("masks 4000x3000/ours", All);
+  for (const auto& step : kSteps) add(std::string("masks 4000x3000 ").append(step.name).append("/ours"), step.run);
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
