@@ -6,23 +6,17 @@
 
 #include <algorithm>
 
-#include "kit/convert.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
+#include "tools/common/frames.h"
 
 namespace {
 
 struct Still {
-  Still() : frame(nullptr, BK_FMT_NV21, 4000, 3000) {
+  Still() {
     DrawnPicture drawn(4000, 3000);
     drawn.AddFace(700, 200, 5);
-    BK_Image bgr = {};
-    bgr.width = 4000;
-    bgr.height = 3000;
-    bgr.format = BK_FMT_BGR;
-    bgr.pitch[0] = 12000;
-    bgr.buffer = drawn.bgr.data();
-    BK_ConvertImage(&bgr, frame.get());
+    frame = FrameOf(drawn.bgr, 4000, 3000);
     std::copy_n(drawn.points[0].data(), 122, points);
     std::copy_n(drawn.rects[0].data(), 4, rect);
     Corvane_Init(nullptr, kCorvaneFaceless, &context);
@@ -37,9 +31,7 @@ struct Still {
     faces.rects = &rect;
     faces.landmarks = &landmarks;
     faces.count = 1;
-    EngineImage image = {};
-    static_cast<BK_Image&>(image) = *frame;
-    image.format = 4;
+    const EngineImage image = EngineViewOf(*frame);
     Corvane_SetInput(context, &image, &faces, nullptr);
   }
 

@@ -4,9 +4,10 @@
 #include <opencv2/imgproc.hpp>
 
 #include "features/facecolor/context.h"
-#include "kit/convert.h"
+#include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
+#include "tools/common/frames.h"
 
 namespace {
 
@@ -24,15 +25,8 @@ DrawnPicture Draw(int size, int faces = 1) {
 }
 
 struct Photo {
-  explicit Photo(const DrawnPicture& picture) : drawn(picture), frame(nullptr, BK_FMT_NV21, drawn.width, drawn.height) {
-    BK_Image bgr = {};
-    bgr.width = drawn.width;
-    bgr.height = drawn.height;
-    bgr.format = BK_FMT_BGR;
-    bgr.pitch[0] = drawn.width * 3;
-    bgr.buffer = drawn.bgr.data();
-    BK_ConvertImage(&bgr, frame.get());
-  }
+  explicit Photo(const DrawnPicture& picture)
+      : drawn(picture), frame(FrameOf(picture.bgr, picture.width, picture.height)) {}
   DrawnPicture drawn;
   OwnedImage frame;
 };
@@ -93,12 +87,7 @@ void Picture(benchmark::State& state) {
     rects.push_back({r[0], r[1], r[2], r[3]});
     points.push_back({reinterpret_cast<const float(*)[2]>(photo.drawn.points[i].data()), 122});
   }
-  const ImageDesc desc = {BELVISTA_NV21,
-                          photo.frame->width,
-                          photo.frame->height,
-                          0,
-                          {photo.frame->plane[0], photo.frame->plane[1]},
-                          {photo.frame->pitch[0], photo.frame->pitch[1]}};
+  const ImageDesc desc = BK_ImageToExternalDesc(photo.frame.get());
   const FaceColorFaces found = {rects.data(), nullptr, points.data(), faces};
   FaceColorContext* context = nullptr;
   FaceColor_Init(nullptr, 0x100010, &context);
@@ -111,12 +100,7 @@ void Picture(benchmark::State& state) {
   }
   FaceColor_Uninit(context);
 }
-BENCHMARK(Picture)
-    ->Name("picture side faces/ours")
-    ->Args({1024, 1})
-    ->Args({3072, 1})
-    ->Args({3072, 10})
-    ->UseRealTime();
+BENCHMARK(Picture)->Name("picture side faces/ours")->Args({1024, 1})->Args({3072, 1})->Args({3072, 10})->UseRealTime();
 
 }  // namespace
 

@@ -3,22 +3,14 @@
 
 #include <vector>
 
-#include "kit/convert.h"
 #include "kit/corvane/corvane.h"
-#include "kit/layout.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
+#include "tools/common/frames.h"
 
 struct Stage {
   explicit Stage(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21, uint64_t mode = 0x100010)
-      : drawn(picture), frame(nullptr, format, picture.width, picture.height) {
-    BK_Image bgr = {};
-    bgr.width = picture.width;
-    bgr.height = picture.height;
-    bgr.format = BK_FMT_BGR;
-    bgr.pitch[0] = picture.width * 3;
-    bgr.buffer = drawn.bgr.data();
-    BK_ConvertImage(&bgr, frame.get());
+      : drawn(picture), frame(FrameOf(picture.bgr, picture.width, picture.height, format)) {
     for (const auto& points : drawn.points) {
       landmarks.push_back({reinterpret_cast<const float(*)[2]>(points.data()), 122});
     }
@@ -28,12 +20,6 @@ struct Stage {
   ~Stage() { Corvane_Uninit(context); }
   Stage(const Stage&) = delete;
 
-  EngineImage Image() const {
-    EngineImage image = {};
-    static_cast<BK_Image&>(image) = *frame;
-    image.format = static_cast<uint32_t>(kit::LayoutOf(frame->format)->engine);
-    return image;
-  }
   CorvaneFaceInput Faces() const {
     CorvaneFaceInput faces = {};
     faces.rects = reinterpret_cast<const int32_t(*)[4]>(drawn.rects.data());
@@ -43,7 +29,7 @@ struct Stage {
     return faces;
   }
   Result Set() {
-    const EngineImage image = Image();
+    const EngineImage image = EngineViewOf(*frame);
     const CorvaneFaceInput faces = Faces();
     return Corvane_SetInput(context, &image, &faces, nullptr);
   }

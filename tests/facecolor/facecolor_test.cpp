@@ -7,10 +7,10 @@
 #include <random>
 
 #include "features/facecolor/context.h"
-#include "kit/convert.h"
-#include "kit/layout.h"
+#include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
+#include "tools/common/frames.h"
 
 namespace {
 
@@ -19,14 +19,7 @@ constexpr uint64_t kStill = 0x100010;
 // A drawn picture as the caller hands it over.
 struct Photo {
   explicit Photo(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21)
-      : drawn(picture), pixels(nullptr, format, picture.width, picture.height) {
-    BK_Image bgr = {};
-    bgr.width = picture.width;
-    bgr.height = picture.height;
-    bgr.format = BK_FMT_BGR;
-    bgr.pitch[0] = picture.width * 3;
-    bgr.buffer = drawn.bgr.data();
-    BK_ConvertImage(&bgr, pixels.get());
+      : drawn(picture), pixels(FrameOf(picture.bgr, picture.width, picture.height, format)) {
     for (size_t i = 0; i < drawn.points.size(); ++i) {
       const auto& r = drawn.rects[i];
       rects.push_back({r[0], r[1], r[2], r[3]});
@@ -35,15 +28,7 @@ struct Photo {
   }
   Photo(const Photo&) = delete;
 
-  ImageDesc Desc() const {
-    const kit::Layout& layout = *kit::LayoutOf(pixels->format);
-    ImageDesc desc = {layout.caller, pixels->width, pixels->height, 0, {}, {}};
-    for (int i = 0; i < layout.planes; ++i) {
-      desc.plane[i] = layout.planes == 1 ? pixels->buffer : pixels->plane[i];
-      desc.pitch[i] = pixels->pitch[i];
-    }
-    return desc;
-  }
+  ImageDesc Desc() const { return BK_ImageToExternalDesc(pixels.get()); }
   FaceColorFaces Faces() const { return {rects.data(), nullptr, points.data(), static_cast<int64_t>(points.size())}; }
 
   DrawnPicture drawn;

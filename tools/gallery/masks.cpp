@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "kit/convert.h"
 #include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
+#include "tools/common/frames.h"
 #include "tools/gallery/gallery.h"
 
 namespace {
@@ -13,17 +13,7 @@ namespace {
 // The photo as a camera frame, with its faces in a context.
 class Scene {
  public:
-  Scene(const Task& task, uint64_t mode)
-      : pixels_(nullptr, BK_FMT_NV21, task.photo.width & ~1, task.photo.height & ~1) {
-    Picture photo = task.photo;
-    BK_Image bgr = {};
-    bgr.width = pixels_->width;
-    bgr.height = pixels_->height;
-    bgr.format = BK_FMT_BGR;
-    bgr.pitch[0] = photo.pitch();
-    bgr.buffer = photo.bgr.data();
-    BK_ConvertImage(&bgr, pixels_.get());
-
+  Scene(const Task& task, uint64_t mode) : pixels_(FrameOf(task.photo.bgr, task.photo.width, task.photo.height)) {
     std::vector<int32_t> rects;
     std::vector<int64_t> rolls;
     std::vector<BK_LandmarkSet> landmarks;
@@ -37,9 +27,7 @@ class Scene {
     faces.roll = rolls.data();
     faces.landmarks = landmarks.data();
     faces.count = static_cast<int64_t>(rolls.size());
-    EngineImage frame = {};
-    static_cast<BK_Image&>(frame) = *pixels_;
-    frame.format = 4;  // the engine's number for NV21
+    const EngineImage frame = EngineViewOf(*pixels_);
     Corvane_Init(nullptr, mode, &context);
     Corvane_SetInput(context, &frame, &faces, nullptr);
     result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);

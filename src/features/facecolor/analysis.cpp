@@ -134,7 +134,7 @@ Result FindMarks(BK_ThreadPool* pool, Search* search) {
 }  // namespace
 
 Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
-                   FaceScores* scores) {
+                   FaceScores* scores, JudgedSkin* judged) {
   const TMemHandle memory = context->memory;
   Result result = ScoreUnderEyes(memory, image, context->points[face].points, &scores->under_eyes);
   if (result != 0) return result;
@@ -179,6 +179,7 @@ Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& imag
   scores->skin = skin.skin;
   scores->texture = skin.texture;
   GradeRegions(points, *fine, labels.get(), scores->region_levels);
+  if (judged != nullptr) *judged = {area.box, std::move(fine)};
   return 0;
 }
 

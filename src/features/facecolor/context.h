@@ -69,7 +69,13 @@ struct FaceScores {
   int64_t skin = 0, lines = 0, under_eyes = 0, texture = 0;  // 100 is flawless
   int64_t region_levels[5] = {};
 };
+// What was judged, to look at: the skin (255) and on it fine marks (100) and coarse ones (90).
+struct JudgedSkin {
+  BK_Rect box = {};  // in the picture; the plane covers it at the size of the work
+  OwnedPlane marks;  // empty: the face is too small
+};
+// `judged` may be null.
 Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
-                   FaceScores* scores);
+                   FaceScores* scores, JudgedSkin* judged = nullptr);
 
 }  // namespace facecolor

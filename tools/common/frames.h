@@ -1,0 +1,29 @@
+// Pictures as camera frames, for tests, benchmarks and the gallery.
+#pragma once
+
+#include <vector>
+
+#include "kit/convert.h"
+#include "kit/image.h"
+#include "kit/layout.h"
+
+// From bytes B, G, R without gaps.
+inline OwnedImage FrameOf(const std::vector<uint8_t>& bgr, int width, int height, uint32_t format = BK_FMT_NV21) {
+  OwnedImage frame(nullptr, format, width & ~1, height & ~1);
+  BK_Image source = {};
+  source.width = frame->width;
+  source.height = frame->height;
+  source.format = BK_FMT_BGR;
+  source.pitch[0] = width * 3;
+  source.buffer = const_cast<uint8_t*>(bgr.data());
+  BK_ConvertImage(&source, frame.get());
+  return frame;
+}
+
+// A view of the frame as the engine passes it on.
+inline EngineImage EngineViewOf(const BK_Image& frame) {
+  EngineImage view = {};
+  static_cast<BK_Image&>(view) = frame;
+  view.format = static_cast<uint32_t>(kit::LayoutOf(frame.format)->engine);
+  return view;
+}
