@@ -9,7 +9,8 @@
 
 namespace {
 
-#define FIELD(block, member, rule, value) {#member, SETTINGS_FIELD(block.member), MergeRule::rule, value}
+#define FIELD(block, member, rule, value) \
+  { #member, SETTINGS_FIELD(block.member), MergeRule::rule, value }
 
 // In the order of merging, block after block.
 constexpr FieldRow kFields[] = {
@@ -115,23 +116,63 @@ constexpr FieldRow kFields[] = {
     FIELD(eCheekBoneSlender, levels, kAlways, 50),
 };
 
-#define BLOCK(number, block) {#block, static_cast<uint16_t>(offsetof(FeatureSettings, block.state)), number, {}}
+constexpr BlockRow MakeBlock(uint8_t number, const char* name, size_t state) {
+  return {name, static_cast<uint16_t>(state), number, {}};
+}
+#define BLOCK(number, block) MakeBlock(number, #block, offsetof(FeatureSettings, block.state))
 
 constexpr std::array kBlocks = [] {
   std::array<BlockRow, 50> blocks = {{
-      BLOCK(1, eBelvista),       BLOCK(2, eDeblemish),        BLOCK(3, eEyeBright),       BLOCK(4, eEyeLighting),
-      BLOCK(5, ePupilLine),      BLOCK(6, eDepouch),          BLOCK(7, eLyingSilkworm),   BLOCK(8, eTeethWhite),
-      BLOCK(9, eRemoveShine),    BLOCK(10, eSkinSoften),      BLOCK(11, eFoundation),     BLOCK(12, eSkinTone),
-      BLOCK(13, eAutoSkinTone),  BLOCK(14, eEyebrowDye),      BLOCK(15, eEyeBrow),        BLOCK(16, eEyeColor),
-      BLOCK(17, eContactLen),    BLOCK(18, eCatchLight),      BLOCK(19, eDoubleEyeLid),   BLOCK(20, eEyeLiner),
-      BLOCK(20, eEyeLowerLiner), BLOCK(21, eEyeShadow),       BLOCK(22, eEyeLash),        BLOCK(22, eEyeLowerLash),
-      BLOCK(23, eBlush),         BLOCK(24, eLipstick),        BLOCK(25, eLipBeauty),       BLOCK(26, eSkinGloss),
-      BLOCK(27, eNoseAugment),   BLOCK(28, eEyeEnlargment),   BLOCK(29, eSmileDefine),     BLOCK(30, eCheekLift),
-      BLOCK(31, eFaceSlender),   BLOCK(32, eFaceShrink),      BLOCK(33, eCheekSlender),    BLOCK(34, eNoseSlender),
-      BLOCK(35, eChinLengthen),  BLOCK(36, eLipPlump),        BLOCK(37, eMouthLengthen),   BLOCK(38, eEyeSpanNarrow),
-      BLOCK(39, eEyeRotate),     BLOCK(40, eChinSlender),     BLOCK(41, eForeheadLengthen), BLOCK(42, eAppleZonePlump),
-      BLOCK(43, eNoseLengthen),  BLOCK(44, eChinAdjustment),  BLOCK(45, eAutoFaceReshape), BLOCK(46, eLipPlumpDiffer),
-      BLOCK(47, eEyeCornerUpward), BLOCK(48, eCheekBoneSlender),
+      BLOCK(1, eBelvista),
+      BLOCK(2, eDeblemish),
+      BLOCK(3, eEyeBright),
+      BLOCK(4, eEyeLighting),
+      BLOCK(5, ePupilLine),
+      BLOCK(6, eDepouch),
+      BLOCK(7, eLyingSilkworm),
+      BLOCK(8, eTeethWhite),
+      BLOCK(9, eRemoveShine),
+      BLOCK(10, eSkinSoften),
+      BLOCK(11, eFoundation),
+      BLOCK(12, eSkinTone),
+      BLOCK(13, eAutoSkinTone),
+      BLOCK(14, eEyebrowDye),
+      BLOCK(15, eEyeBrow),
+      BLOCK(16, eEyeColor),
+      BLOCK(17, eContactLen),
+      BLOCK(18, eCatchLight),
+      BLOCK(19, eDoubleEyeLid),
+      BLOCK(20, eEyeLiner),
+      BLOCK(20, eEyeLowerLiner),
+      BLOCK(21, eEyeShadow),
+      BLOCK(22, eEyeLash),
+      BLOCK(22, eEyeLowerLash),
+      BLOCK(23, eBlush),
+      BLOCK(24, eLipstick),
+      BLOCK(25, eLipBeauty),
+      BLOCK(26, eSkinGloss),
+      BLOCK(27, eNoseAugment),
+      BLOCK(28, eEyeEnlargment),
+      BLOCK(29, eSmileDefine),
+      BLOCK(30, eCheekLift),
+      BLOCK(31, eFaceSlender),
+      BLOCK(32, eFaceShrink),
+      BLOCK(33, eCheekSlender),
+      BLOCK(34, eNoseSlender),
+      BLOCK(35, eChinLengthen),
+      BLOCK(36, eLipPlump),
+      BLOCK(37, eMouthLengthen),
+      BLOCK(38, eEyeSpanNarrow),
+      BLOCK(39, eEyeRotate),
+      BLOCK(40, eChinSlender),
+      BLOCK(41, eForeheadLengthen),
+      BLOCK(42, eAppleZonePlump),
+      BLOCK(43, eNoseLengthen),
+      BLOCK(44, eChinAdjustment),
+      BLOCK(45, eAutoFaceReshape),
+      BLOCK(46, eLipPlumpDiffer),
+      BLOCK(47, eEyeCornerUpward),
+      BLOCK(48, eCheekBoneSlender),
   }};
   // A block's fields lie between its state and the next block's.
   for (BlockRow& block : blocks) {
@@ -164,25 +205,44 @@ struct Extent {
 
 Extent ExtentOf(FieldKind kind) {
   switch (kind) {
-    case FieldKind::kPerFace: return {sizeof(int64_t), 10};
-    case FieldKind::kLayers: return {sizeof(FaceLevelSet), 10};
-    case FieldKind::kFaceWord: return {sizeof(uint32_t), 10};
-    case FieldKind::kWord: return {sizeof(uint32_t), 1};
-    case FieldKind::kColours: return {4 * sizeof(uint32_t), 1};
-    default: return {sizeof(int64_t), 1};
+    case FieldKind::kPerFace:
+      return {sizeof(int64_t), 10};
+    case FieldKind::kLayers:
+      return {sizeof(FaceLevelSet), 10};
+    case FieldKind::kFaceWord:
+      return {sizeof(uint32_t), 10};
+    case FieldKind::kWord:
+      return {sizeof(uint32_t), 1};
+    case FieldKind::kColours:
+      return {4 * sizeof(uint32_t), 1};
+    default:
+      return {sizeof(int64_t), 1};
   }
 }
 
 bool Wanted(const FeatureSettings& caller, const BlockRow& block, const FieldRow& row) {
   const int64_t value = row.field.kind == FieldKind::kPointer ? 0 : GetValue(caller, row.field, 0);
   switch (row.merge) {
-    case MergeRule::kNotNegative: return value >= 0;
-    case MergeRule::kPositive: return value > 0;
-    case MergeRule::kPercent: return value >= -100 && value <= 100;
-    case MergeRule::kNotNull: return GetPointer(caller, row.field) != nullptr;
-    case MergeRule::kWithLevels: return GetValue(caller, block.fields.front().field, 0) >= 0;
-    default: return true;
+    case MergeRule::kNotNegative:
+      return value >= 0;
+    case MergeRule::kPositive:
+      return value > 0;
+    case MergeRule::kPercent:
+      return value >= -100 && value <= 100;
+    case MergeRule::kNotNull:
+      return GetPointer(caller, row.field) != nullptr;
+    case MergeRule::kWithLevels:
+      return GetValue(caller, block.fields.front().field, 0) >= 0;
+    default:
+      return true;
   }
+}
+
+// Modules keep four layers.
+template <typename Block>
+void HoldLayers(Block* block) {
+  block->colour_count = std::clamp<int64_t>(block->colour_count, 0, 4);
+  for (FaceLevelSet& face : block->face_levels) face.count = std::clamp<int64_t>(face.count, 0, 4);
 }
 
 // One line for each block and face: its state and all its numbers.
@@ -220,26 +280,39 @@ int64_t StateOf(const FeatureSettings& settings, SettingsField field) {
 
 int64_t GetValue(const FeatureSettings& settings, SettingsField field, int face) {
   switch (field.kind) {
-    case FieldKind::kPerFace: return At<int64_t>(settings, field.offset)[face];
-    case FieldKind::kLayers: return At<FaceLevelSet>(settings, field.offset)[face].level[0];
-    case FieldKind::kFaceWord: return At<uint32_t>(settings, field.offset)[face];
+    case FieldKind::kPerFace:
+      return At<int64_t>(settings, field.offset)[face];
+    case FieldKind::kLayers:
+      return At<FaceLevelSet>(settings, field.offset)[face].level[0];
+    case FieldKind::kFaceWord:
+      return At<uint32_t>(settings, field.offset)[face];
     case FieldKind::kWord:
-    case FieldKind::kColours: return *At<uint32_t>(settings, field.offset);
-    default: return *At<int64_t>(settings, field.offset);
+    case FieldKind::kColours:
+      return *At<uint32_t>(settings, field.offset);
+    default:
+      return *At<int64_t>(settings, field.offset);
   }
 }
 
 void SetValue(FeatureSettings* settings, SettingsField field, int face, int64_t value) {
   switch (field.kind) {
-    case FieldKind::kPerFace: At<int64_t>(settings, field.offset)[face] = value; break;
+    case FieldKind::kPerFace:
+      At<int64_t>(settings, field.offset)[face] = value;
+      break;
     case FieldKind::kLayers:
       At<FaceLevelSet>(settings, field.offset)[face].level[0] = value;
       At<FaceLevelSet>(settings, field.offset)[face].count = 1;
       break;
-    case FieldKind::kFaceWord: At<uint32_t>(settings, field.offset)[face] = static_cast<uint32_t>(value); break;
+    case FieldKind::kFaceWord:
+      At<uint32_t>(settings, field.offset)[face] = static_cast<uint32_t>(value);
+      break;
     case FieldKind::kWord:
-    case FieldKind::kColours: *At<uint32_t>(settings, field.offset) = static_cast<uint32_t>(value); break;
-    default: *At<int64_t>(settings, field.offset) = value; break;
+    case FieldKind::kColours:
+      *At<uint32_t>(settings, field.offset) = static_cast<uint32_t>(value);
+      break;
+    default:
+      *At<int64_t>(settings, field.offset) = value;
+      break;
   }
 }
 
@@ -296,6 +369,8 @@ Result Nimbrel_MergeSettings(FeatureSettings* engine, const FeatureSettings* cal
                   static_cast<size_t>(extent.element * std::min(faces, extent.faces)));
     }
   }
+  HoldLayers(&engine->eEyeShadow);
+  HoldLayers(&engine->eBlush);
   if (LogIsHeard())
     for (int face = 0; face < faces; ++face) LogMerged(*engine, face);
   return 0;

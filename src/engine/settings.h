@@ -19,7 +19,7 @@
 struct MakeupTemplate;
 
 enum FeatureState : int64_t {
-  kStateUnset = 0,   // neither on nor off
+  kStateUnset = 0,  // neither on nor off
   kStateOn = 1,
   kStateOff = 2,
   kStateLocked = 3,  // engine's copy only: cannot run on this picture, whatever the application asks
@@ -40,6 +40,7 @@ struct LevelsBlock {
 };
 
 // Pointers are borrowed. Colours have red in bits 0 to 7.
+// clang-format off
 struct FeatureSettings {
   struct { int64_t state, level; } eBelvista;  // the whole-portrait retouch
   struct { int64_t state, quick_mode, region_flag; } eDeblemish;
@@ -100,6 +101,7 @@ struct FeatureSettings {
       eMouthLengthen, eChinAdjustment, eChinLengthen, eChinSlender, eCheekLift, eCheekSlender, eFaceSlender, eFaceShrink,
       eAutoFaceReshape;
 };
+// clang-format on
 
 // ---- Fields by reference -------------------------------------------------------------------------------------------
 
@@ -130,18 +132,15 @@ constexpr FieldKind KindOf() {
   return FieldKind::kSingle;
 }
 
-#define SETTINGS_FIELD(path)                                  \
-  SettingsField {                                             \
-    static_cast<uint16_t>(offsetof(FeatureSettings, path)),   \
-        KindOf<decltype(FeatureSettings::path)>()             \
-  }
+#define SETTINGS_FIELD(path) \
+  SettingsField { static_cast<uint16_t>(offsetof(FeatureSettings, path)), KindOf<decltype(FeatureSettings::path)>() }
 
 // When Nimbrel_MergeSettings takes a field of a block that is on.
 enum class MergeRule : uint8_t {
   kAlways,
   kNotNegative,
   kPositive,
-  kPercent,     // -100 to 100
+  kPercent,  // -100 to 100
   kNotNull,
   kWithLevels,  // when the first level of the block's layers isn't negative
 };

@@ -4,8 +4,6 @@
 
 #include <cstring>
 
-#include <cstring>
-
 #include "belvista/belvista.h"
 
 namespace {

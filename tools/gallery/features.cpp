@@ -1,10 +1,154 @@
-// The feature pass of the engine, one block at a time.
+// The feature pass of the engine, one block of the settings at a time. Names and levels come from the settings table.
+#include <algorithm>
+#include <cctype>
+#include <cmath>
 #include <cstdio>
+#include <cstring>
+#include <filesystem>
 
-#include "engine/settings.h"
-#include "tools/gallery/gallery.h"
+#include "engine/mk_image.h"
+#include "tools/gallery/engine_run.h"
 
-int RunFeatures(const Task&) {
-  for (const BlockRow& block : SettingsBlocks()) std::printf("%s\n", block.name);
-  return 0;
+namespace {
+
+// What --levels moves: the named field, or all levels of the block. The rest keeps the engine's defaults.
+struct Feature {
+  const BlockRow* block;
+  const FieldRow* field;  // null: all
+  std::string name() const {
+    return std::string(block->name) + (field != nullptr ? std::string(".") + field->name : "");
+  }
+};
+
+std::string Lower(std::string text) {
+  std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
+  return text;
+}
+
+bool IsLevel(const FieldRow& row) {
+  constexpr const char* kValues[] = {"level", "levels", "levels2", "levels3",       "levels4", "face_levels",
+                                     "value", "tone_a", "tone_b",  "tone_strength", "auto_a",  "auto_b"};
+  return std::any_of(std::begin(kValues), std::end(kValues),
+                     [&](const char* v) { return std::strcmp(v, row.name) == 0; });
+}
+
+// "eSkinSoften", "skinsoften" or "eEyeBright.levels2".
+bool Find(const std::string& word, Feature* feature) {
+  const size_t dot = word.find('.');
+  const std::string wanted = Lower(word.substr(0, dot));
+  for (const BlockRow& block : SettingsBlocks()) {
+    const std::string name = Lower(block.name);
+    if (wanted != name && wanted != name.substr(1)) continue;
+    *feature = {&block, nullptr};
+    if (dot == std::string::npos) return true;
+    for (const FieldRow& row : block.fields)
+      if (word.substr(dot + 1) == row.name) feature->field = &row;
+    return feature->field != nullptr;
+  }
+  return false;
+}
+
+void SwitchOn(const Feature& feature, int level, FeatureSettings* settings) {
+  StateOf(settings, *feature.block) = kStateOn;
+  // The lower lid belongs to the upper one.
+  for (const BlockRow& block : SettingsBlocks())
+    if (block.number == feature.block->number) StateOf(settings, block) = kStateOn;
+  for (const FieldRow& row : feature.block->fields) {
+    if (row.field.kind == FieldKind::kPointer || !IsLevel(row)) continue;
+    const bool moves = feature.field == nullptr || feature.field == &row;
+    for (int face = 0; face < 10; ++face) SetValue(settings, row.field, face, moves ? level : 0);
+  }
+}
+
+int Show(EngineRun* run, const Task& task, const std::vector<Feature>& features, const std::string& path) {
+  Sheet sheet;
+  for (const Feature& feature : features) {
+    std::vector<Picture> pictures = {task.photo};
+    std::vector<std::string> labels = {"original"};
+    bool missing = false;
+    for (const int level : task.levels) {
+      FeatureSettings settings = run->Settings();
+      SwitchOn(feature, level, &settings);
+      pictures.push_back(run->Retouch(settings));
+      labels.push_back(std::to_string(level));
+      missing |= run->not_there();
+      if (pictures.back().bgr == task.photo.bgr) labels.back() += " unchanged";
+    }
+    sheet.Heading(feature.name() + (missing ? ": not there" : "") + (task.video ? " (video)" : ""));
+    for (const GalleryFace& face : run->faces())
+      for (const Region& region : RegionsOf(task.photo, face)) {
+        std::vector<Tile> tiles;
+        for (size_t i = 0; i < pictures.size(); ++i)
+          tiles.push_back({Cut(pictures[i], region), std::string(region.name) + " " + labels[i]});
+        sheet.Row(std::move(tiles));
+      }
+  }
+  return sheet.Write(path);
+}
+
+int ShowPoints(EngineRun* run, const Task& task) {
+  run->Retouch(run->Settings());
+  Picture picture = task.photo;
+  const EngineContext& engine = run->engine();
+  const ImageDesc desc = DescOf(&picture);
+  Nimbrel_DrawLandmarks(&engine, &desc, 0);
+  for (int i = 0; i < engine.face_count; ++i) {
+    const EyeRecord& eyes = engine.eye_records[i];
+    for (int degree = 0; degree < 360; ++degree) {
+      const double x = std::cos(degree * 0.0174533), y = std::sin(degree * 0.0174533);
+      DrawDot(&picture, eyes.x1 + x * eyes.radius1, eyes.y1 + y * eyes.radius1, 0.5, 0xFFE000);
+      DrawDot(&picture, eyes.x2 + x * eyes.radius2, eyes.y2 + y * eyes.radius2, 0.5, 0xFFE000);
+    }
+  }
+  Sheet sheet;
+  for (int i = 0; i < engine.face_count; ++i) {
+    sheet.Heading("face " + std::to_string(i) + ": " + std::to_string(engine.tracked_landmarks[i].count) +
+                  " points, roll " + std::to_string(engine.face_roll[i]));
+    std::vector<Tile> tiles;
+    for (Region region : RegionsOf(task.photo, run->faces()[static_cast<size_t>(i)])) {
+      region.full_size = true;
+      tiles.push_back({Cut(picture, region), region.name});
+    }
+    sheet.Row(std::move(tiles));
+  }
+  return sheet.Write(task.out);
+}
+
+}  // namespace
+
+int RunFeatures(const Task& task) {
+  std::vector<Feature> features;
+  for (const std::string& word : task.words) {
+    features.emplace_back();
+    if (Find(word, &features.back())) continue;
+    std::fprintf(stderr, "%s: no such feature\n", word.c_str());
+    return 2;
+  }
+  if (features.empty() && !task.all && !task.points) {
+    for (const BlockRow& block : SettingsBlocks()) {
+      std::printf("%s", block.name);
+      for (const FieldRow& row : block.fields)
+        if (IsLevel(row)) std::printf("  .%s", row.name);
+      std::printf("\n");
+    }
+    return 0;
+  }
+  EngineRun run(task);
+  if (!run.problem().empty()) {
+    std::fprintf(stderr, "%s\n", run.problem().c_str());
+    return 1;
+  }
+  if (task.points) return ShowPoints(&run, task);
+  if (!task.all) return Show(&run, task, features, task.out);
+
+  // A sheet for each feature, in a folder.
+  const std::filesystem::path folder = std::filesystem::path(task.out).replace_extension();
+  std::filesystem::create_directories(folder);
+  int result = 0, number = 0;
+  for (const BlockRow& block : SettingsBlocks()) {
+    if (block.number == number) continue;  // the lower lid, seen with the upper one
+    number = block.number;
+    result |= Show(&run, task, {{&block, nullptr}}, (folder / (std::string(block.name) + ".png")).string());
+  }
+  return result;
 }

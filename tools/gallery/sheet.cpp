@@ -67,8 +67,8 @@ int Sheet::Write(const std::string& path) const {
 
 std::vector<Region> RegionsOf(const Picture& photo, const GalleryFace& face) {
   return {{"face", Widen(face.box, 0.3, 0.35, photo), false},
-          {"eyes", Widen(BoxOf(face, 37, 80), 0.1, 0.3, photo), true},
-          {"nose and cheeks", Widen(BoxOf(face, 81, 92), 1.2, 0.0, photo), true},
+          {"eyes", Widen(BoxOf(face, 37, 80), 0.1, 0.6, photo), true},
+          {"nose and cheeks", Widen(BoxOf(face, 81, 92), 1.2, 0.2, photo), true},
           {"mouth", Widen(BoxOf(face, 93, 112), 0.4, 0.5, photo), true}};
 }
 

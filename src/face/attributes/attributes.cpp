@@ -6,6 +6,7 @@
 #include "data/embedded.h"
 #include "face/attributes/estimate.h"
 #include "face/network.h"
+#include "platform/result.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -78,6 +79,7 @@ FaceAttrContext::~FaceAttrContext() {
 
 int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
   if (estimator == nullptr || *estimator != nullptr) return kBad;
+  if (!EmbeddedFile("networks/face_attr.proto")) return kErrorNotThere;
   face::Made<FaceAttrContext> made = face::Make<FaceAttrContext>(memory);
   if (made == nullptr) return kNoMemory;
   made->memory = memory;

@@ -1,0 +1,137 @@
+#include "api/caller_picture.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/result.h"
+
+namespace {
+
+// Modules keep positions in 16 bits.
+constexpr int32_t kLongestSide = 32767;
+
+struct FormatRow {
+  uint32_t format;
+  Road road;
+};
+
+constexpr FormatRow kFormats[] = {
+    {BELVISTA_YUYV, Road::kDirect},
+    {BELVISTA_NV12, Road::kDirect},
+    {BELVISTA_NV21, Road::kDirect},
+    {BELVISTA_I420, Road::kConverted},
+    {BELVISTA_YV12, Road::kConverted},
+    {BELVISTA_BGR888, Road::kConverted},
+    {BELVISTA_RGB888, Road::kConverted},
+    {BELVISTA_BGRA8888, Road::kConverted},
+    {BELVISTA_ARGB8888, Road::kConverted},
+    {BELVISTA_RGBA8888, Road::kConverted},
+    {BELVISTA_RGB565, Road::kConverted},
+    {BELVISTA_BGR565, Road::kConverted},
+    {BELVISTA_I440, Road::kConverted},
+    {BELVISTA_I422, Road::kConverted},
+    {BELVISTA_I444, Road::kConverted},
+    {kFormatYuvPacked, Road::kConverted},
+    {kFormatUyvy, Road::kConverted},
+    {BELVISTA_QUARTER_CHROMA, Road::kConverted},
+    {BELVISTA_GREY, Road::kCopied},
+    {0xc02, Road::kCopied},
+    {0xd09, Road::kCopied},
+    {0xd0a, Road::kCopied},
+    {0xd0b, Road::kCopied},
+    {0xd0c, Road::kCopied},
+    {0xe81, Road::kCopied},
+};
+
+// Exchanging the bytes of each chroma pair is its own way back.
+ImageDesc AsNv21(ImageDesc picture) {
+  picture.format = BELVISTA_NV21;
+  return picture;
+}
+
+}  // namespace
+
+Road RoadOf(uint32_t format) {
+  for (const FormatRow& row : kFormats) {
+    if (row.format != format) continue;
+    const bool there = row.road != Road::kConverted ||
+                       (CVT_CanConvert(format, BELVISTA_NV21) && CVT_CanConvert(BELVISTA_NV21, format));
+    return there ? row.road : Road::kCopied;
+  }
+  return Road::kRefused;
+}
+
+int32_t CheckPictures(const ImageDesc* source, const ImageDesc* destination, bool one_format) {
+  if (source == nullptr || destination == nullptr || source->width < 1 || source->height < 1)
+    return kPublicInvalidArgument;
+  if (source->width != destination->width || source->height != destination->height) return kErrorOtherWidth;
+  const Road road = RoadOf(source->format);
+  if (road == Road::kRefused) return kPublicCannotProcess;
+  if (!imgconv::IsComplete(*source)) return kPublicInvalidArgument;
+  const bool too_large = std::max(source->width, source->height) > kLongestSide;
+  if (source->format != destination->format) {
+    const Road back = RoadOf(destination->format);
+    const bool both = road >= Road::kDirect && back >= Road::kDirect;
+    if (one_format || !both || too_large) return kErrorOtherWidth;
+  }
+  if (!imgconv::IsComplete(*destination)) return kPublicInvalidArgument;
+  return road == Road::kCopied || too_large ? kPublicCannotProcess : kOk;
+}
+
+void CopyIfAlike(const ImageDesc& source, const ImageDesc& destination) {
+  if (RoadOf(source.format) != Road::kRefused && source.format == destination.format &&
+      source.width == destination.width && source.height == destination.height && imgconv::IsComplete(source) &&
+      imgconv::IsComplete(destination))
+    imgconv::CopyRows(source, destination);
+}
+
+void ShareEvenPart(ImageDesc* one, ImageDesc* other) {
+  *one = CVT_EvenPart(*one);
+  *other = CVT_EvenPart(*other);
+  one->width = other->width = std::min(one->width, other->width);
+  one->height = other->height = std::min(one->height, other->height);
+}
+
+void FillEdges(const ImageDesc& picture, const ImageDesc& part) {
+  for (int p = 0; p < imgconv::PlaneCount(picture.format); ++p) {
+    const imgconv::PlaneSize all = imgconv::PayloadOf(picture.format, picture.width, picture.height, p);
+    const imgconv::PlaneSize done = imgconv::PayloadOf(part.format, part.width, part.height, p);
+    const int64_t pair = 2 * std::max<int64_t>(done.row_bytes / part.width, 1);  // the same place two pixels before
+    for (int64_t y = 0; y < all.rows; ++y) {
+      uint8_t* row = picture.plane[p] + y * picture.pitch[p];
+      if (y >= done.rows) std::memcpy(row, row - picture.pitch[p], static_cast<size_t>(done.row_bytes));
+      for (int64_t x = done.row_bytes; x < all.row_bytes; ++x) row[x] = row[x - std::min(pair, x)];
+    }
+  }
+}
+
+void Bridge::Release() {
+  if (context_ != nullptr) CVT_Destroy(nullptr, context_);
+  context_ = nullptr;
+}
+
+ImgConvContext* Bridge::Context() {
+  if (context_ == nullptr) context_ = CVT_Create(nullptr);  // without one the conversion runs on this thread
+  return context_;
+}
+
+int32_t Bridge::ToWork(const ImageDesc& picture, ImageDesc work) {
+  if (picture.format == BELVISTA_NV21) return imgconv::CopyRows(picture, work), kOk;
+  return CVT_ConvertAny(Context(), &picture, &work);
+}
+
+int32_t Bridge::FromWork(const ImageDesc& work, ImageDesc picture) {
+  if (picture.format == BELVISTA_NV21) return imgconv::CopyRows(work, picture), kOk;
+  if (picture.format != BELVISTA_NV12) return CVT_ConvertAny(Context(), &work, &picture);
+  ImageDesc from = work, to = AsNv21(picture);
+  from.format = BELVISTA_NV12;
+  return CVT_ConvertAny(Context(), &from, &to);
+}
+
+int32_t Bridge::MergeHome(const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
+                          ImageDesc destination) {
+  const int32_t result = CVT_MergeChange(Context(), &source, &before, &after, &destination);
+  if (result != kErrorInvalidArgument) return result;
+  imgconv::CopyRows(source, destination);  // TODO: only until CVT_MergeChange is there
+  return FromWork(after, CVT_EvenPart(destination));
+}

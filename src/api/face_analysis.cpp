@@ -1,0 +1,202 @@
+#include "api/face_analysis.h"
+
+#include <algorithm>
+#include <new>
+
+#include "engine/log.h"
+#include "face/attributes/attributes.h"
+#include "face/tracking/tracker.h"
+#include "features/facecolor/facecolor.h"
+#include "platform/memory.h"
+#include "platform/result.h"
+#include "platform/saturate.h"
+
+namespace {
+
+// A memory manager over a block of its own. The block is never cleared, so pages that nobody touches cost nothing.
+class Pool {
+ public:
+  bool Make(int64_t bytes) {
+    block_ = MemBlock<uint8_t>(nullptr, bytes);
+    manager_ = block_ ? TMemMgrCreate(block_.get(), bytes) : nullptr;
+    return manager_ != nullptr;
+  }
+  void Free() {
+    if (manager_ != nullptr) TMemMgrDestroy(manager_);
+    manager_ = nullptr;
+    block_.reset();
+  }
+  TMemHandle get() const { return manager_; }
+
+ private:
+  MemBlock<uint8_t> block_;
+  TMemHandle manager_ = nullptr;
+};
+
+// The quarter turn nearest to a roll angle: 0, 1 for 90, 2 for 180, 3 for 270.
+int QuarterTurn(int64_t roll) { return roll < 46 || roll > 315 ? 0 : roll < 136 ? 1 : roll < 226 ? 2 : 3; }
+
+class Analysis : public FaceAnalysis {
+ public:
+  ~Analysis() override { Stop(); }
+
+  int32_t Start() override {
+    constexpr int64_t kMiB = 1 << 20;
+    LT_GetVersion();
+    int32_t result = Settle("landmark tracker", LT_Init(nullptr, &tracker_, &tracked_, kLtMaxFaces, nullptr));
+    if (result == 0 && !attribute_pool_.Make(60 * kMiB)) result = kErrorNoMemory;
+    if (result == 0) result = Settle("age and gender estimator", FaceAttr_Init(attribute_pool_.get(), &attributes_));
+    if (result == 0 && !colour_pool_.Make(40 * kMiB)) result = kErrorNoMemory;
+    if (result == 0)
+      result = Settle("face colour", static_cast<int32_t>(FaceColor_Init(colour_pool_.get(), 0x100010, &colour_)));
+    if (result != 0) Stop();
+    return result;
+  }
+
+  void Stop() override {
+    FaceColor_Uninit(colour_);
+    colour_ = nullptr;
+    colour_pool_.Free();
+    if (attributes_ != nullptr) FaceAttr_Uninit(attribute_pool_.get(), &attributes_);
+    attributes_ = nullptr;
+    attribute_pool_.Free();
+    if (tracker_ != nullptr) LT_Uninit(nullptr, &tracker_, &tracked_);
+    tracker_ = nullptr;
+    tracked_ = nullptr;
+  }
+
+  int32_t Find(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) override {
+    *found = {};
+    if (tracker_ == nullptr) return 0;
+    Track(picture, orientation, found);
+    if (found->faces.count == 0) return 0;
+    EstimateAttributes(picture, found);
+    MeasureColour(picture, found);
+    return 0;
+  }
+
+ private:
+  // A module that isn't built into the library is named and done without.
+  static int32_t Settle(const char* module, int32_t result) {
+    if (result == kErrorNotThere) {
+      NameMissingModule(module);
+      return 0;
+    }
+    return result == 4 ? kErrorNoMemory : result;  // the face modules' own code for it
+  }
+
+  void Track(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
+    LT_SetMode(nullptr, tracker_, 2);
+    LT_SetDetectScale(tracker_, 16);
+    const int32_t code = orientation == 0 ? 8 : orientation == 90 ? 10 : orientation == 180 ? 9 : 7;
+    if (LogFailure("LT_Process", LT_Process(nullptr, tracker_, &picture, 0, code, tracked_)) != 0) return;
+    EngineFaceList& faces = found->faces;
+    faces.count = std::clamp(tracked_->count, 0, 10);
+    for (int i = 0; i < faces.count; ++i) {
+      const int32_t* box = tracked_->box[i];
+      faces.rect[i] = {box[0], box[1], box[2], box[3]};
+      const float roll = tracked_->roll[i];
+      faces.roll[i] = SaturatingTruncate<int32_t>(roll < 0 ? roll + 360 : roll);
+      faces.yaw[i] = SaturatingTruncate<int32_t>(tracked_->yaw[i]);
+      faces.pitch[i] = SaturatingTruncate<int32_t>(tracked_->pitch[i]);
+      faces.valid[i] = tracked_->score[i] > 0.5f;
+      std::copy_n(*tracked_->points154[i], 2 * 154, *found->points[i]);
+      for (int k = 0; k < 154; ++k) found->hidden[i][k] = tracked_->hidden154[i][k] >= 0.5f;
+    }
+  }
+
+  void EstimateAttributes(const ImageDesc& picture, FaceFindings* found) {
+    const int count = static_cast<int>(found->faces.count);
+    if (attributes_ == nullptr) {  // an adult, the gentler presets
+      std::fill_n(found->age, count, 30);
+      std::fill_n(found->gender, count, 1);
+      return;
+    }
+    constexpr int32_t kCodes[4] = {1, 2, 4, 3};
+    int32_t box[10][4], code[10], eyes[4][10];
+    for (int i = 0; i < count; ++i) {
+      const FaceRect& rect = found->faces.rect[i];
+      box[i][0] = rect.left, box[i][1] = rect.top, box[i][2] = rect.right, box[i][3] = rect.bottom;
+      code[i] = kCodes[QuarterTurn(found->faces.roll[i])];
+      for (int part = 0; part < 4; ++part)
+        eyes[part][i] = SaturatingTruncate<int32_t>(found->points[i][113 + part / 2][part % 2]);
+    }
+    const FaceAttr_FaceInput input = {box, code, count};
+    FaceAttr_Result result = {};
+    const int32_t answer = FaceAttr_EstimateFaces(attribute_pool_.get(), attributes_, &picture, &input, eyes[0],
+                                                  eyes[1], eyes[2], eyes[3], &result);
+    if (LogFailure("FaceAttr_EstimateFaces", answer) != 0) return;  // age 0: the presets for children
+    for (int i = 0; i < std::min(count, result.count); ++i) {
+      found->age[i] = static_cast<uint32_t>(result.age[i]);
+      found->gender[i] = static_cast<uint32_t>(result.gender[i]);
+    }
+  }
+
+  void MeasureColour(const ImageDesc& picture, FaceFindings* found) {
+    if (colour_ == nullptr) {
+      found->brightness = 137;  // what the engine itself answers where it finds no skin
+      return;
+    }
+    FaceColorPoints points[10];
+    int64_t rolls[10];
+    for (int i = 0; i < found->faces.count; ++i) {
+      points[i] = {found->points[i], 154};
+      rolls[i] = 90 * QuarterTurn(found->faces.roll[i]);
+    }
+    const FaceColorFaces faces = {found->faces.rect, rolls, points, found->faces.count};
+    uint32_t colour = 0;
+    FaceColorResult result = {};
+    result.colour = &colour;
+    if (LOGGED(FaceColor_SetFrame(colour_, &picture, &faces)) != 0) return;
+    if (LOGGED(FaceColor_Process(colour_, &picture, &result)) != 0) return;
+    found->brightness = static_cast<int32_t>(((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF)) / 3);
+  }
+
+  LT_Context* tracker_ = nullptr;
+  LT_FrameResult* tracked_ = nullptr;
+  Pool attribute_pool_, colour_pool_;
+  FaceAttrContext* attributes_ = nullptr;
+  FaceColorContext* colour_ = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<FaceAnalysis> MakeFaceAnalysis() { return std::unique_ptr<FaceAnalysis>(new (std::nothrow) Analysis); }
+
+int32_t Belvista_CopyFacesIn(FaceList* in, EngineFaceList* out, uint32_t most) {
+  if (in == nullptr || out == nullptr) return kPublicInvalidArgument;
+  *out = {};
+  in->count = std::min(in->count, std::min(most, 10u));
+  out->count = in->count;
+  for (uint32_t i = 0; i < in->count; ++i) {
+    out->rect[i] = in->rect[i];
+    // To the nearest 30 degrees, halves upwards.
+    const int32_t roll = in->roll[i];
+    out->roll[i] = roll < 0 || roll > 359 ? 0 : (roll + 15) / 30 * 30 % 360;
+  }
+  return kOk;
+}
+
+int32_t Belvista_CopyFacesOut(EngineFaceList* in, FaceList* out, int32_t most) {
+  if (in == nullptr || out == nullptr) return kPublicInvalidArgument;
+  *out = {};
+  in->count = std::clamp<int64_t>(in->count, 0, std::min(most, 10));
+  out->count = static_cast<uint32_t>(in->count);
+  for (uint32_t i = 0; i < out->count; ++i) {
+    out->rect[i] = in->rect[i];
+    out->roll[i] = static_cast<int32_t>(in->roll[i]);
+  }
+  return kOk;
+}
+
+int32_t Belvista_CopyFaceAttrs(const FaceAttrList* in, FaceAttrList* out, int32_t most) {
+  if (in == nullptr || out == nullptr) return kPublicInvalidArgument;
+  *out = {};
+  const uint32_t held = static_cast<uint32_t>(std::clamp(most, 0, 10));
+  out->count = std::min(in->count, held);
+  std::copy_n(in->age, held, out->age);
+  std::copy_n(in->gender, held, out->gender);
+  std::copy_n(in->reserved1, held, out->reserved1);
+  std::copy_n(in->reserved2, held, out->reserved2);
+  return kOk;
+}

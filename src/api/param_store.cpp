@@ -1,0 +1,284 @@
+#include "api/param_store.h"
+
+#include <algorithm>
+
+#include "api/materials.h"
+#include "engine/config.h"
+
+namespace {
+
+// How a level changes the state of its block.
+enum class Switch : uint8_t {
+  kNone,
+  kOn,         // on from level 1, else as it is
+  kOnNonZero,  // on for any level but 0
+  kOnOff,      // on from level 1, else off
+  kIsState,    // the field is the state itself, on from level 1, else off
+  kTone,       // the three below look at all values of the block
+  kAutoTone,
+  kLipstick,
+};
+
+// What Import does beside setting the level.
+enum Import : uint8_t {
+  kLevel = 0,
+  kIfOn = 1,       // only from a block that is on
+  kState = 2,      // the state as well
+  kStateOnly = 4,  // nothing but the state
+  kNothing = 8,
+};
+
+constexpr SettingsField kNoField = {};
+
+struct FeatureRow {
+  int32_t id;
+  SettingsField level;
+  Switch rule;
+  uint8_t import;
+  SettingsField colour = kNoField, material = kNoField, lower_material = kNoField;
+};
+
+#define F(path) SETTINGS_FIELD(path)
+
+constexpr FeatureRow kFeatures[] = {
+    {201, F(eSkinSoften.levels), Switch::kOn, kLevel},
+    {203, F(eSkinTone.tone_e), Switch::kTone, kLevel},
+    {204, F(eEyeEnlargment.levels), Switch::kOn, kIfOn},
+    {205, F(eFaceSlender.levels), Switch::kOn, kIfOn},
+    {207, F(eFoundation.levels), Switch::kOn, kLevel, F(eFoundation.colour)},
+    {208, F(eEyeColor.levels), Switch::kOn, kState, F(eEyeColor.colour), F(eEyeColor.tmpl)},
+    {210, F(eBlush.face_levels), Switch::kOn, kState, F(eBlush.colours), F(eBlush.tmpl)},
+    {211, F(eEyeShadow.face_levels), Switch::kOn, kState, F(eEyeShadow.colours), F(eEyeShadow.tmpl)},
+    {212, F(eEyeLiner.levels), Switch::kOn, kState, F(eEyeLiner.colour), F(eEyeLiner.upper_tmpl),
+     F(eEyeLowerLiner.lower_tmpl)},
+    {213, F(eEyeBright.levels2), Switch::kOn, kLevel},
+    {214, F(eDeblemish.state), Switch::kIsState, kStateOnly},
+    {215, F(eDepouch.levels), Switch::kOn, kLevel},
+    {216, F(eTeethWhite.levels), Switch::kOn, kLevel},
+    {217, F(eRemoveShine.levels), Switch::kOn, kLevel},
+    {218, F(eSkinGloss.levels), Switch::kOn, kIfOn},
+    {219, F(eSmileDefine.levels), Switch::kOnNonZero, kLevel},
+    {220, F(eEyeLash.levels), Switch::kOn, kState, F(eEyeLash.colour), F(eEyeLash.upper_tmpl),
+     F(eEyeLowerLash.lower_tmpl)},
+    {221, F(eCatchLight.level), Switch::kOnOff, kState, kNoField, F(eCatchLight.tmpl)},
+    {222, F(eLipstick.levels), Switch::kLipstick, kState, F(eLipstick.colour), F(eLipstick.tmpl)},
+    {223, F(eCheekLift.levels), Switch::kOn, kLevel},
+    {225, F(eLipstick.value), Switch::kLipstick, kState},
+    {227, F(eContactLen.level), Switch::kOnOff, kState, F(eContactLen.colour), F(eContactLen.tmpl)},
+    {228, F(eLipBeauty.levels), Switch::kOn, kLevel},
+    {231, F(eAutoSkinTone.levels), Switch::kAutoTone, kLevel},
+    {232, F(eAutoSkinTone.auto_b), Switch::kAutoTone, kLevel},
+    {233, F(eAutoSkinTone.auto_a), Switch::kAutoTone, kLevel},
+    {234, F(eAutoSkinTone.auto_c), Switch::kAutoTone, kLevel},
+    {251, F(eSkinTone.tone_a), Switch::kTone, kLevel},
+    {253, F(eSkinTone.tone_b), Switch::kTone, kLevel},
+    {254, F(eSkinTone.tone_split), Switch::kNone, kLevel},
+    {255, F(eSkinTone.tone_strength), Switch::kTone, kLevel},
+    {262, F(eNoseAugment.levels), Switch::kOnNonZero, kIfOn},
+    {265, F(eAppleZonePlump.levels), Switch::kOnNonZero, kIfOn},
+    {269, F(eEyeCornerUpward.levels), Switch::kOnNonZero, kIfOn},
+    {270, F(eNoseLengthen.levels), Switch::kOnNonZero, kIfOn},
+    {271, F(eForeheadLengthen.levels), Switch::kOnNonZero, kIfOn},
+    {279, F(eEyeShadow.extra_level), Switch::kNone, kLevel, kNoField, F(eEyeShadow.extra_tmpl)},
+    {280, F(eEyeBright.levels3), Switch::kOn, kLevel},
+    {281, F(eEyebrowDye.levels), Switch::kOn, kState, F(eEyebrowDye.colours)},
+    {282, F(ePupilLine.levels), Switch::kOn, kLevel},
+    {283, F(eEyeBright.levels), Switch::kOn, kLevel},
+    {284, F(eEyeLighting.levels), Switch::kOn, kLevel},
+    {285, F(eEyeLighting.mode), Switch::kNone, kLevel},
+    {286, F(eFaceShrink.levels), Switch::kOnNonZero, kIfOn},
+    {287, F(eCheekSlender.levels), Switch::kOnNonZero, kIfOn},
+    {288, F(eNoseSlender.levels), Switch::kOnNonZero, kIfOn},
+    {289, F(eChinLengthen.levels), Switch::kOnNonZero, kIfOn},
+    {290, F(eLipPlump.levels), Switch::kOnNonZero, kIfOn},
+    {291, F(eMouthLengthen.levels), Switch::kOnNonZero, kIfOn},
+    {292, F(eEyeSpanNarrow.levels), Switch::kOnNonZero, kIfOn},
+    {293, F(eEyeRotate.levels), Switch::kOnNonZero, kIfOn},
+    {294, F(eChinSlender.levels), Switch::kOnNonZero, kIfOn},
+    {295, F(eChinAdjustment.levels), Switch::kOnNonZero, kIfOn},
+    {296, F(eLyingSilkworm.levels), Switch::kOn, kLevel},
+    {297, F(eNoseAugment.levels2), Switch::kOn, kIfOn},
+    {298, F(eLipPlumpDiffer.levels), Switch::kOnNonZero, kIfOn},
+    {299, F(eAutoFaceReshape.levels), Switch::kOnNonZero, kIfOn},
+    {300, F(eEyeBrow.levels), Switch::kOnOff, kState},
+    {301, F(eEyeBrow.levels2), Switch::kOnOff, kState},
+    {308, F(eCheekBoneSlender.levels), Switch::kOnNonZero, kIfOn},
+    {310, F(eSkinGloss.levels3), Switch::kOnNonZero, kNothing},
+    {311, F(eLipBeauty.levels2), Switch::kOn, kLevel},
+    {312, F(eDoubleEyeLid.level), Switch::kOn, kState, kNoField, F(eDoubleEyeLid.tmpl)},
+    {313, F(eSkinGloss.levels4), Switch::kOn, kLevel},
+    {314, F(eBelvista.level), Switch::kNone, kLevel},
+    {315, F(eBelvista.state), Switch::kIsState, kStateOnly},
+};
+
+const FeatureRow* Find(int32_t id) {
+  const auto row = std::lower_bound(std::begin(kFeatures), std::end(kFeatures), id,
+                                    [](const FeatureRow& left, int32_t wanted) { return left.id < wanted; });
+  return row != std::end(kFeatures) && row->id == id ? &*row : nullptr;
+}
+
+int64_t* ColourCount(FeatureSettings* settings, const FeatureRow& row) {
+  return row.id == FEATURE_BLUSH ? &settings->eBlush.colour_count : &settings->eEyeShadow.colour_count;
+}
+
+// `level` is the caller's, before it was held to 100.
+void ApplySwitch(FeatureSettings* s, const FeatureRow& row, int32_t level, int face) {
+  int64_t& state = StateOf(s, row.level);
+  const auto& tone = s->eSkinTone;
+  const auto& automatic = s->eAutoSkinTone;
+  switch (row.rule) {
+    case Switch::kNone:
+      break;
+    case Switch::kOn:
+      if (level < 1) break;
+      state = kStateOn;
+      if (row.id == FEATURE_EYELASH) s->eEyeLowerLash.state = kStateOn;
+      break;
+    case Switch::kOnNonZero:
+      if (level != 0) state = kStateOn;
+      break;
+    case Switch::kOnOff:
+    case Switch::kIsState:
+      state = level >= 1 ? kStateOn : kStateOff;
+      break;
+    case Switch::kTone:
+      state = tone.tone_a > 0 || tone.tone_b > 0 || tone.tone_strength > 0 || tone.tone_e > 0 ? kStateOn : kStateOff;
+      break;
+    case Switch::kAutoTone:
+      if (automatic.levels[face] > 0 || automatic.auto_b > 0 || automatic.auto_c != 50 || automatic.auto_a > 0)
+        state = kStateOn;
+      break;
+    case Switch::kLipstick:
+      if (s->eLipstick.levels[face] > 0 || s->eLipstick.value > 0) state = kStateOn;
+      break;
+  }
+}
+
+}  // namespace
+
+void Belvista_ParamStore::SetLevel(int32_t feature_id, int32_t level, uint32_t face_slot) {
+  const int face = face_slot > 9 ? 0 : static_cast<int>(face_slot);
+  const int32_t held = std::min(level, 100);
+  if (feature_id >= 243 && feature_id <= 245) values_[feature_id - 243] = static_cast<uint32_t>(held);
+  const FeatureRow* row = Find(feature_id);
+  if (row == nullptr) return;
+  FeatureSettings& s = settings_;
+  if (row->rule != Switch::kIsState) SetValue(&s, row->level, face, held);
+  switch (feature_id) {  // what a feature sets beside its level
+    case FEATURE_BLEMISH_REMOVAL:
+      s.eDeblemish.quick_mode = 0;
+      break;
+    case FEATURE_SHINE_REMOVAL:
+      s.eRemoveShine.strength = 85;
+      break;
+    case FEATURE_SKIN_GLOSS:
+      s.eSkinGloss.levels2[face] = held;
+      s.eSkinGloss.texture0 = NoseGloss(0);
+      s.eSkinGloss.texture1 = NoseGloss(1);
+      break;
+    case FEATURE_EYE_LIGHTING_MODE:
+      s.eEyeLighting.mode = held == 1 ? 1 : 0;
+      s.eEyeLighting.texture1 = EyeLightTexture(1, s.eEyeLighting.mode);
+      s.eEyeLighting.texture2 = EyeLightTexture(2, s.eEyeLighting.mode);
+      s.eEyeLighting.texture3 = EyeLightTexture(3, s.eEyeLighting.mode);
+      break;
+    default:
+      break;
+  }
+  ApplySwitch(&s, *row, level, face);
+}
+
+int32_t Belvista_ParamStore::GetLevel(int32_t feature_id, uint32_t face) const {
+  const FeatureRow* row = Find(feature_id);
+  if (row == nullptr) return 0;
+  const int64_t value = GetValue(settings_, row->level, face > 9 ? 0 : static_cast<int>(face));
+  return row->rule == Switch::kIsState ? value == kStateOn : static_cast<int32_t>(value);
+}
+
+void Belvista_ParamStore::SetColors(int32_t feature_id, const FeatureColors* colours) {
+  const FeatureRow* row = Find(feature_id);
+  if (colours == nullptr || row == nullptr || row->colour == kNoField) return;
+  if (row->colour.kind == FieldKind::kColours) {
+    if (colours->count < 1) return;
+    auto& stored = feature_id == FEATURE_BLUSH ? settings_.eBlush.colours : settings_.eEyeShadow.colours;
+    const int32_t count = std::min(colours->count, 4);
+    *ColourCount(&settings_, *row) = count;
+    std::copy_n(colours->colour, count, stored);
+  } else {
+    for (int face = 0; face < 10; ++face) SetValue(&settings_, row->colour, face, colours->colour[0]);
+  }
+}
+
+void Belvista_ParamStore::SetColor(int32_t feature_id, uint32_t colour) {
+  FeatureColors colours = {{colour, colour, colour, colour}, 1};
+  const FeatureRow* row = Find(feature_id);
+  if (row != nullptr && row->colour.kind == FieldKind::kColours) {
+    const int64_t count = *ColourCount(&settings_, *row);
+    colours.count = count < 1 || count > 4 ? 1 : static_cast<int32_t>(count);
+  }
+  SetColors(feature_id, &colours);
+}
+
+int32_t Belvista_ParamStore::GetColors(int32_t feature_id, FeatureColors* colours) const {
+  if (colours == nullptr) return 2;
+  colours->count = 1;
+  const FeatureRow* row = Find(feature_id);
+  if (row == nullptr || row->colour == kNoField) return 0;
+  if (row->colour.kind == FieldKind::kColours) {
+    const auto& stored = feature_id == FEATURE_BLUSH ? settings_.eBlush.colours : settings_.eEyeShadow.colours;
+    const int64_t count = *ColourCount(const_cast<FeatureSettings*>(&settings_), *row);
+    colours->count = static_cast<int32_t>(std::clamp<int64_t>(count, 0, 4));
+    std::copy_n(stored, colours->count, colours->colour);
+  } else {
+    colours->colour[0] = GetColor(feature_id);
+  }
+  return 0;
+}
+
+uint32_t Belvista_ParamStore::GetColor(int32_t feature_id) const {
+  const FeatureRow* row = Find(feature_id);
+  return row == nullptr || row->colour == kNoField ? 0 : static_cast<uint32_t>(GetValue(settings_, row->colour, 0));
+}
+
+void Belvista_ParamStore::SetData(int32_t feature_id, uint64_t value) {
+  const FeatureRow* row = Find(feature_id);
+  if (row != nullptr && row->material != kNoField)
+    SetPointer(&settings_, row->material, reinterpret_cast<const void*>(value));
+}
+
+int32_t Belvista_ParamStore::LoadConfig(EngineContext* engine, FeatureSettings* out, const uint8_t* buffer,
+                                        int32_t size) {
+  FeatureSettings_Reset(out);
+  if (buffer == nullptr || size < 1) return 2;
+  return static_cast<int32_t>(Nimbrel_ParseConfig(engine, out, buffer, size));
+}
+
+void Belvista_ParamStore::ImportSupported(const FeatureSettings* source, std::span<const int32_t> ids, uint32_t flags) {
+  if (source == nullptr) return;
+  for (const int32_t id : ids) {
+    const FeatureRow* row = Find(id);
+    if (row == nullptr || row->import == kNothing) continue;
+    const int64_t state = StateOf(*source, row->level);
+    const bool levels = (flags & 1) == 0 && row->import != kStateOnly && (row->import != kIfOn || state == kStateOn);
+    for (int face = 0; levels && face < 10; ++face)
+      SetLevel(id, static_cast<int32_t>(GetValue(*source, row->level, face)), static_cast<uint32_t>(face));
+    if ((flags & 1) == 0 && (row->import & (kState | kStateOnly)) != 0) StateOf(&settings_, row->level) = state;
+
+    if (id == FEATURE_SHINE_REMOVAL) settings_.eRemoveShine.strength = source->eRemoveShine.strength;
+    if (row->colour.kind == FieldKind::kColours) {
+      const bool blush = id == FEATURE_BLUSH;
+      FeatureColors colours = {};
+      std::copy_n(blush ? source->eBlush.colours : source->eEyeShadow.colours, 4, colours.colour);
+      const int64_t count = *ColourCount(const_cast<FeatureSettings*>(source), *row);
+      colours.count = static_cast<int32_t>(std::clamp<int64_t>(count, 0, 4));
+      SetColors(id, &colours);
+    } else if (row->colour != kNoField) {
+      SetColor(id, static_cast<uint32_t>(GetValue(*source, row->colour, 0)));
+    }
+    if (row->material != kNoField) SetPointer(&settings_, row->material, GetPointer(*source, row->material));
+    if (row->lower_material != kNoField) {
+      SetPointer(&settings_, row->lower_material, GetPointer(*source, row->lower_material));
+      StateOf(&settings_, row->lower_material) = StateOf(*source, row->lower_material);
+    }
+  }
+}

@@ -1,0 +1,125 @@
+#include "api/presets.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int8_t kKeep = 127;  // the application's cell stays
+
+struct PresetRow {
+  SettingsField field;
+  int8_t cell;      // of the application's table, for face 0; -1: none
+  int8_t faces;     // that have a cell
+  int8_t value[7];  // by PresetColumn
+};
+
+#define F(path) SETTINGS_FIELD(path)
+constexpr PresetRow kPresets[] = {
+    {F(eSkinSoften.levels), -1, 10, {15, 30, 0, 0, 5, 5, kKeep}},
+    {F(eSkinTone.tone_a), -1, 10, {20, 20, kKeep, kKeep, 0, 0, kKeep}},
+    {F(eSkinTone.tone_b), -1, 10, {25, 25, 0, 0, 15, 15, 0}},
+    {F(eSkinTone.tone_strength), -1, 10, {50, 50, 0, 0, 30, 30, 0}},
+    {F(eSkinTone.tone_e), -1, 10, {30, 30, kKeep, kKeep, 0, 0, kKeep}},
+    {F(eSkinGloss.levels), -1, 10, {30, 30, 0, 0, 0, 0, 0}},
+    {F(eSkinGloss.levels2), -1, 10, {30, 30, 0, 0, 0, 0, 0}},
+    {F(eSkinGloss.levels3), -1, 10, {20, 20, 0, 0, 30, 30, 0}},
+    {F(eSkinGloss.levels4), 48, 3, {0, 0, 0, 0, 0, 0, 0}},
+    {F(eLipBeauty.levels), -1, 10, {0, 30, 0, 20, 0, 0, 0}},
+    {F(eLipBeauty.levels2), -1, 10, {0, 0, 0, 0, -35, 0, 0}},
+    {F(eEyeBright.levels), 51, 10, {0, 0, 0, 0, 0, 0, 0}},
+    {F(eEyeBright.levels2), 3, 10, {30, 30, 0, 0, 0, 0, 0}},
+    {F(eEyeBright.levels3), 38, 3, {30, 30, kKeep, kKeep, kKeep, kKeep, kKeep}},
+    {F(eEyeLash.levels), 41, 3, {0, 0, kKeep, kKeep, 0, 0, 0}},
+    {F(eEyeLighting.levels), 44, 3, {kKeep, kKeep, kKeep, kKeep, kKeep, kKeep, kKeep}},
+    {F(ePupilLine.levels), 86, 10, {kKeep, kKeep, 0, 0, kKeep, kKeep, kKeep}},
+    {F(eDepouch.levels), -1, 10, {60, 60, 0, 0, 0, 0, 0}},
+    {F(eEyeBrow.levels), -1, 10, {35, 35, kKeep, kKeep, 0, 0, kKeep}},
+};
+
+// One cell for all faces; the last face decides.
+constexpr PresetRow kBlemishState = {F(eDeblemish.state), 0, 0, {1, 1, 2, 2, 2, 2, 2}};
+constexpr PresetRow kPortraitLevel = {F(eBelvista.level), 1, 0, {50, 50, 0, 0, 50, 50, 0}};
+constexpr PresetRow kEyelidLevel = {F(eDoubleEyeLid.level), 47, 0, {0, 0, kKeep, kKeep, 0, 0, 0}};
+
+// Levels that belong to the presets alone.
+constexpr SettingsField kCleared[] = {
+    F(eEyeBright.levels),   F(eEyeBright.levels2), F(eEyeBright.levels3),    F(eEyeLighting.levels),
+    F(ePupilLine.levels),   F(eDepouch.levels),    F(eLyingSilkworm.levels), F(eTeethWhite.levels),
+    F(eRemoveShine.levels), F(eSkinSoften.levels), F(eFoundation.levels),    F(eEyebrowDye.levels),
+    F(eEyeBrow.levels),     F(eEyeBrow.levels2),   F(eLipBeauty.levels),     F(eLipBeauty.levels2),
+    F(eLipstick.levels),    F(eEyeLiner.levels),   F(eEyeLash.levels),       F(eEyeColor.levels),
+    F(eSkinGloss.levels),   F(eSkinGloss.levels2), F(eSkinGloss.levels3),    F(eSkinGloss.levels4),
+};
+constexpr SettingsField kClearedOnce[] = {F(eDoubleEyeLid.level), F(eSkinTone.tone_split), F(eSkinTone.tone_strength),
+                                          F(eSkinTone.tone_a), F(eSkinTone.tone_b)};
+#undef F
+
+int32_t CellOf(const PresetRow& row, const DefaultLevelTable& wanted, PresetColumn column, int face) {
+  const int8_t value = row.value[static_cast<int>(column)];
+  if (value != kKeep) return value;
+  return row.cell >= 0 ? wanted.cell[row.cell + (row.faces > 0 ? face : 0)] : 0;
+}
+
+int32_t SharedCell(const PresetRow& row, const DefaultLevelTable& wanted, const PresetColumn* columns, int faces) {
+  int32_t cell = wanted.cell[row.cell];
+  for (int i = 0; i < faces; ++i)
+    if (row.value[static_cast<int>(columns[i])] != kKeep) cell = row.value[static_cast<int>(columns[i])];
+  return cell;
+}
+
+void SetFaceLevels(const DefaultLevelTable& wanted, PresetColumn column, int face, FeatureSettings* settings) {
+  for (const PresetRow& row : kPresets) {
+    if (face >= row.faces) continue;
+    const int32_t cell = CellOf(row, wanted, column, face);
+    if (cell != 0) SetValue(settings, row.field, face, cell);
+  }
+  for (const PresetRow& row : kPresets) {
+    const int64_t level = GetValue(*settings, row.field, face);
+    // Skin tone has single values, and only livelier ones switch it on.
+    if (row.field.kind == FieldKind::kSingle ? level > 0 : level != 0) StateOf(settings, row.field) = kStateOn;
+  }
+  if (settings->eEyeLash.state == kStateOn) settings->eEyeLowerLash.state = kStateOn;
+}
+
+}  // namespace
+
+PresetColumn ChoosePreset(const FaceFindings& found, int face) {
+  const int faces = static_cast<int>(found.faces.count);
+  bool crowd = false;
+  for (int i = 0; i < faces && faces > 2; ++i) crowd |= found.age[i] >= 6 && found.gender[i] == 0;
+  const bool bright = found.brightness >= kBright;
+  const uint32_t gender = found.gender[face];
+  if (crowd && found.age[face] >= 6) return bright ? PresetColumn::kBrightA0 : PresetColumn::kDimA0;
+  if (found.age[face] <= 4 && gender <= 1)
+    return !bright ? PresetColumn::kDimChild : gender == 1 ? PresetColumn::kBrightChild1 : PresetColumn::kBrightChild0;
+  if (gender == 0) return bright ? PresetColumn::kBrightA0 : PresetColumn::kDimA0;
+  return bright ? PresetColumn::kBrightA1 : PresetColumn::kDimA1;
+}
+
+void ApplyPresets(const DefaultLevelTable& wanted, const FaceFindings& found, FeatureSettings* settings) {
+  const int64_t portrait = settings->eBelvista.state, blemishes = settings->eDeblemish.state;
+  for (const BlockRow& block : SettingsBlocks()) StateOf(settings, block) = kStateOff;
+  settings->eBelvista.state = portrait;
+  settings->eDeblemish.state = blemishes;
+
+  const int faces = static_cast<int>(found.faces.count);
+  for (const SettingsField field : kCleared)
+    for (int face = 0; face < faces; ++face) SetValue(settings, field, face, 0);
+  for (const SettingsField field : kClearedOnce) SetValue(settings, field, 0, 0);
+  if (faces == 0) return;
+
+  PresetColumn columns[10];
+  for (int face = 0; face < faces; ++face) columns[face] = ChoosePreset(found, face);
+  if (settings->eDeblemish.state != kStateOn)
+    settings->eDeblemish.state = SharedCell(kBlemishState, wanted, columns, faces);
+  if (const int32_t level = SharedCell(kPortraitLevel, wanted, columns, faces); level != 0)
+    settings->eBelvista.level = level;
+  if (const int32_t level = SharedCell(kEyelidLevel, wanted, columns, faces); level != 0) {
+    settings->eDoubleEyeLid.level = level;
+    settings->eDoubleEyeLid.state = kStateOn;
+  }
+  for (int face = 0; face < faces; ++face) SetFaceLevels(wanted, columns[face], face, settings);
+
+  if (found.brightness >= kBright) settings->eBelvista.state = kStateOff;
+  if (settings->eDeblemish.state == kStateOn) settings->eDeblemish.region_flag = 1;
+}

@@ -1,0 +1,79 @@
+#include "api/video_algorithm.h"
+
+#include "engine/config.h"
+#include "platform/result.h"
+
+namespace {
+
+constexpr int32_t kSupported[] = {FEATURE_SKIN_SMOOTHING, FEATURE_SKIN_TONE_BRIGHTNESS};
+
+}  // namespace
+
+Belvista_Video_Algorithm_Imp::Belvista_Video_Algorithm_Imp(std::span<const VideoStage> stages)
+    : AlgorithmObject("Belvista_Video_Algorithm_Imp_Ex", kSupported, 4), pipeline_(stages) {}
+
+Belvista_Video_Algorithm_Imp::~Belvista_Video_Algorithm_Imp() { Uninit(); }
+
+int32_t Belvista_Video_Algorithm_Imp::Init() {
+  std::lock_guard lock(work_mutex_);
+  return pipeline_.Start();
+}
+
+int32_t Belvista_Video_Algorithm_Imp::Uninit() {
+  std::lock_guard lock(work_mutex_);
+  const int32_t result = pipeline_.Stop();
+  Nimbrel_Destroy(engine_);
+  engine_ = nullptr;
+  return result;
+}
+
+int32_t Belvista_Video_Algorithm_Imp::SetModel(const uint8_t* buffer, int32_t size, int32_t) {
+  std::lock_guard lock(work_mutex_);
+  if (engine_ == nullptr) {
+    const Result result = Nimbrel_Create(nullptr, &engine_, nullptr, 0);
+    if (result != 0) return static_cast<int32_t>(result);
+  }
+  FeatureSettings read;
+  const int32_t result = Belvista_ParamStore::LoadConfig(engine_, &read, buffer, size);
+  std::lock_guard settings_lock(settings_mutex_);
+  for (Belvista_ParamStore* store : {&asked_, &used_}) {
+    store->Reset();
+    store->ImportSupported(&read, supported_, 0);
+  }
+  return result;
+}
+
+void Belvista_Video_Algorithm_Imp::SetDefaultLevelTable(const DefaultLevelTable* table) {
+  if (table == nullptr) return;
+  std::lock_guard lock(settings_mutex_);
+  levels_ = *table;
+}
+
+int32_t Belvista_Video_Algorithm_Imp::SetReserved(int64_t) { return kPublicNotInitialised; }
+
+int32_t Belvista_Video_Algorithm_Imp::ResetPipeline() {
+  std::lock_guard lock(work_mutex_);
+  pipeline_.Reset();
+  return kOk;
+}
+
+int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in,
+                                              FaceList* faces_out, FaceAttrList* attributes, uint32_t orientation) {
+  const int32_t check = CheckPictures(source, destination, true);
+  if (check != kOk && check != kPublicCannotProcess) return check;
+  std::lock_guard lock(work_mutex_);
+  int32_t result = pipeline_.running() ? check : kPublicNotInitialised;
+  if (result == kOk && HasEvenPart(*source)) {
+    FeatureSettings asked;
+    DefaultLevelTable levels;
+    {
+      std::lock_guard settings_lock(settings_mutex_);
+      asked = *asked_.Settings();
+      levels = levels_;
+    }
+    result = pipeline_.Submit(*source, *destination, faces_in, faces_out, attributes, orientation, asked, levels);
+    if (result != kErrorNoMemory) return result;
+  }
+  CopyIfAlike(*source, *destination);
+  return result;
+}

@@ -1,0 +1,85 @@
+// Frames on their way through the video object. Each frame lies in a slot and passes one stage after the other, each on
+// a thread of its own, while the application already brings the next one:
+//
+//   Start, Submit for each frame, Stop
+//
+// Submit returns the frame that came in one call before (two with three slots). All operations come from one thread
+// at a time.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <span>
+#include <thread>
+#include <vector>
+
+#include "api/caller_picture.h"
+#include "belvista/belvista.h"
+#include "engine/engine.h"
+#include "platform/memory.h"
+
+// One frame with all that its stages need to know.
+struct VideoFrame {
+  ImageDesc picture = {};  // the engine's own formats as they came, others as 0x802
+  ImageDesc part = {};     // what the stages work on
+  MemBlock<uint8_t> pixels;
+  uint32_t orientation = 0;
+  EngineFaceList faces = {};  // at most four
+  LandmarkSet landmarks[4] = {};
+  FeatureSettings asked = {};  // by the application
+  DefaultLevelTable levels = {};
+  FeatureSettings preset = {};  // what the table gives the frame's faces
+  FaceAttrList attributes = {};
+  int32_t result = 0;  // of the first stage that failed
+};
+
+struct VideoStage {
+  const char* name;
+  Result (*run)(EngineContext* engine, VideoFrame& frame);
+};
+// Skin, then face reshaping.
+std::span<const VideoStage> VideoStages();
+
+class Belvista_Video_Pipeline {
+ public:
+  explicit Belvista_Video_Pipeline(std::span<const VideoStage> stages);  // at most three
+  ~Belvista_Video_Pipeline() { Stop(); }
+  Belvista_Video_Pipeline(const Belvista_Video_Pipeline&) = delete;
+  Belvista_Video_Pipeline& operator=(const Belvista_Video_Pipeline&) = delete;
+
+  int32_t Start();  // 5: runs already; kPublicThreadFailed; kErrorNoMemory
+  int32_t Stop();   // 5: doesn't run
+  bool running() const { return slots_ != 0; }
+
+  // The pictures have passed CheckPictures. Size and format of the first frame hold until Stop.
+  int32_t Submit(const ImageDesc& source, const ImageDesc& destination, FaceList* faces_in, FaceList* faces_out,
+                 FaceAttrList* attributes, uint32_t orientation, const FeatureSettings& asked,
+                 const DefaultLevelTable& levels);
+  void Reset();  // the frames now on their way are dropped: the application gets its next ones unretouched
+
+ private:
+  static constexpr uint32_t kMostSlots = 3, kMostStages = 3;
+
+  struct Slot {
+    VideoFrame frame;
+    size_t stage = 0;     // whose turn it is; the number of stages when the frame is done
+    uint32_t number = 0;  // of the frame
+    bool filled = false;
+  };
+
+  void Work(size_t stage);
+  int32_t Fill(Slot* slot, const ImageDesc& source);
+  int32_t HandOut(const Slot& slot, const ImageDesc& source, const ImageDesc& destination);
+
+  const std::span<const VideoStage> stages_;
+  std::mutex mutex_;  // of the slots' turns and of stop_
+  std::condition_variable turn_[kMostStages + 1];  // of each stage, and of Submit
+  bool stop_ = false;
+  Slot slot_[kMostSlots];
+  uint32_t slots_ = 0, frames_ = 0, unretouched_ = 0;
+  uint32_t format_ = 0;
+  int32_t width_ = 0, height_ = 0;
+  std::vector<std::thread> threads_;
+  std::vector<EngineContext*> engines_;
+  Bridge bridge_;
+};

@@ -1,0 +1,105 @@
+// What the stages of the video pipeline do to a frame.
+#include <algorithm>
+
+#include "api/video_pipeline.h"
+#include "engine/reshape_names.h"
+#include "platform/result.h"
+
+namespace {
+
+constexpr int kFaces = 4;
+constexpr uint32_t kSkinFlags = 0x111303, kReshapeFlags = 0x211301;
+
+// The rows of the application's level table. Its three columns are for children, men and others; nobody is told apart
+// on a video, so every face takes the last one.
+#define F(path) SETTINGS_FIELD(path)
+constexpr SettingsField kLevelRows[39] = {
+    F(eDeblemish.state),         F(eEyeBright.levels2),     F(ePupilLine.levels),       F(eDepouch.levels),
+    F(eTeethWhite.levels),       F(eAutoSkinTone.levels),   F(eAutoSkinTone.auto_b),    F(eAutoSkinTone.auto_a),
+    F(eAutoSkinTone.auto_c),     F(eSkinSoften.levels),     F(eFoundation.levels),      F(eEyebrowDye.levels),
+    F(eEyeBrow.levels),          F(eEyeBrow.levels2),       F(eLipBeauty.levels),       F(eLipstick.levels),
+    F(eLipstick.value),          F(eEyeLiner.levels),       F(eBlush.face_levels),      F(eEyeColor.levels),
+    F(eForeheadLengthen.levels), F(eEyeEnlargment.levels),  F(eEyeSpanNarrow.levels),   F(eEyeRotate.levels),
+    F(eEyeCornerUpward.levels),  F(eNoseAugment.levels),    F(eNoseAugment.levels2),    F(eNoseSlender.levels),
+    F(eNoseLengthen.levels),     F(eAppleZonePlump.levels), F(eSmileDefine.levels),     F(eLipPlump.levels),
+    F(eMouthLengthen.levels),    F(eChinAdjustment.levels), F(eChinSlender.levels),     F(eCheekSlender.levels),
+    F(eFaceSlender.levels),      F(eFaceShrink.levels),     F(eAutoFaceReshape.levels),
+};
+
+void ApplyLevelTable(const DefaultLevelTable& table, int faces, FeatureSettings* settings) {
+  for (int face = 0; face < faces; ++face)
+    for (int row = 0; row < 39; ++row) {
+      const int32_t level = table.cell[row * 3 + 2];
+      if (row > 0)
+        SetValue(settings, kLevelRows[row], face, level);
+      else if (level >= 1)
+        settings->eDeblemish.state = kStateOn;
+    }
+}
+
+// The application's level, or the table's where it set none.
+int64_t LevelOf(const VideoFrame& frame, SettingsField field, int face) {
+  const int64_t asked = GetValue(frame.asked, field, face);
+  return asked != 0 ? asked : GetValue(frame.preset, field, face);
+}
+
+Result Apply(EngineContext* engine, VideoFrame& frame, const FeatureSettings& settings) {
+  return Nimbrel_ApplyFeatures(engine, &frame.picture, &settings, &frame.picture, nullptr, nullptr);
+}
+
+// Skin smoothing and skin tone of the whole frame.
+Result SkinStage(EngineContext* engine, VideoFrame& frame) {
+  const int faces = static_cast<int>(std::min<int64_t>(frame.faces.count, kFaces));
+  frame.attributes.count = static_cast<uint32_t>(faces);
+  ApplyLevelTable(frame.levels, faces, &frame.preset);
+
+  FeatureSettings settings;
+  FeatureSettings_Reset(&settings);
+  constexpr SettingsField kTaken[] = {F(eAutoSkinTone.auto_a), F(eAutoSkinTone.auto_b),    F(eAutoSkinTone.auto_c),
+                                      F(eSkinTone.tone_b),     F(eSkinTone.tone_strength), F(eSkinTone.tone_split)};
+  for (const SettingsField field : kTaken) SetValue(&settings, field, 0, LevelOf(frame, field, 0));
+  auto& automatic = settings.eAutoSkinTone;
+  if (automatic.auto_a > 0 || automatic.auto_b > 0) automatic.state = kStateOn;
+  for (int face = 0; face < kFaces; ++face) {
+    automatic.levels[face] = LevelOf(frame, F(eAutoSkinTone.levels), face);
+    if (automatic.levels[face] > 0) automatic.state = kStateOn;
+    settings.eSkinSoften.levels[face] = 35;
+  }
+  automatic.auto_d = 1;
+  settings.eSkinSoften.state = kStateOn;
+  settings.eSkinTone.state = kStateOn;
+  settings.eSkinTone.tone_a = 15;
+
+  const Result result =
+      Nimbrel_PrepareFrame(engine, &frame.picture, nullptr, nullptr, nullptr, nullptr, nullptr, kSkinFlags);
+  return result != 0 ? result : Apply(engine, frame, settings);
+}
+#undef F
+
+// The shape of the frame's faces, where these have landmarks.
+Result ReshapeStage(EngineContext* engine, VideoFrame& frame) {
+  const int faces = static_cast<int>(std::min<int64_t>(frame.faces.count, kFaces));
+  if (std::none_of(frame.landmarks, frame.landmarks + faces, [](const LandmarkSet& set) { return set.count > 0; }))
+    return 0;
+  FeatureSettings settings;
+  FeatureSettings_Reset(&settings);
+  bool any = false;
+  for (const ReshapeRow& row : kReshapeRows)
+    for (int face = 0; face < kFaces; ++face) {
+      const int64_t level = LevelOf(frame, row.level, face);
+      SetValue(&settings, row.level, face, level);
+      if (level == 0) continue;
+      StateOf(&settings, row.level) = kStateOn;
+      any = true;
+    }
+  if (!any) return 0;
+  const Result result = Nimbrel_PrepareFrame(engine, &frame.picture, &frame.faces, frame.landmarks, nullptr, nullptr,
+                                             nullptr, kReshapeFlags);
+  return result != 0 ? result : Apply(engine, frame, settings);
+}
+
+constexpr VideoStage kStages[] = {{"skin", SkinStage}, {"reshape", ReshapeStage}};
+
+}  // namespace
+
+std::span<const VideoStage> VideoStages() { return kStages; }

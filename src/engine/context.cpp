@@ -1,0 +1,171 @@
+#include <cstring>
+#include <new>
+
+#include "data/embedded.h"
+#include "engine/engine.h"
+#include "engine/reshape_names.h"
+#include "features/eyes/eyes.h"
+#include "features/gloss/gloss.h"
+#include "features/skin/blemish/deblemish.h"
+#include "features/skin/eyebag/depouch.h"
+#include "features/skin/shine/anti_shine.h"
+#include "features/skin/teeth/teeth_whiten.h"
+#include "features/skin/tone/foundation.h"
+#include "features/skin/tone/skin_tone.h"
+#include "portrait_ed/portrait_ed.h"
+
+namespace {
+
+// Every module records its numbers as major, minor, codebase, build: the order of this library's modules, not that of
+// the field names.
+const VersionInfo kVersion = {6, 0, 12523, 48, "Belvista engine 6.0.12523.48", "11/21/2019", "Belvista"};
+
+struct ModuleRow {
+  const char* name;
+  const VersionInfo* (*version)();
+};
+
+constexpr ModuleRow kSharedModules[] = {
+    {"skin mask", Corvane_GetSkinMaskVersion},
+    {"whole-portrait retouch", Dulcamar_GetVersion},
+    {"composite beauty context", Corvane_GetVersion},
+    {"iris detection", QIRIS_GetVersion},
+    {"makeup engine", MK_GetVersion},
+    {"face reshaping", portrait_ed::getVersion},
+};
+
+constexpr ModuleRow kFeatureModules[] = {
+    {"blemish removal", Deblemish_GetVersion},
+    {"eye brightening", EyeBright_GetVersion},
+    {"eye lighting", EyeLight_GetVersion},
+    {"pupil line", PupilLine_GetVersion},
+    {"under-eye bags", Depouch_GetVersion},
+    {"lying silkworm", LyingSilkworm_GetVersion},
+    {"teeth whitening", TeethWhiten_GetVersion},
+    {"shine removal", AntiShine_GetVersion},
+    {"skin smoothing", SkinSoften_GetVersion},
+    {"foundation", Foundation_GetVersion},
+    {"skin tone", SkinTone_GetVersion},
+    {"eyebrow dye", BrowDye_GetVersion},
+    {"eyebrow", Eyebrow_GetVersion},
+    {"eye shadow", EyeShadow_GetVersion},
+    {"eyelash", EyeLash_GetVersion},
+    {"eyeliner", EyeLiner_GetVersion},
+    {"blush", Blush_GetVersion},
+    {"eye colour", EyeColor_GetVersion},
+    {"contact lens", ContactLens_GetVersion},
+    {"catch light", CatchLight_GetVersion},
+    {"lipstick", Lip_GetLipstickVersion},
+    {"lip beauty", Lip_GetLipBeautyVersion},
+    {"skin gloss", SkinGloss_GetVersion},
+};
+
+void LogModule(const ModuleRow& row) {
+  const VersionInfo* version = row.version();
+  if (version == nullptr) NameMissingModule(row.name);
+  Nimbrel_Log("%s: %s", row.name, version != nullptr ? version->version_text : "not there");
+}
+
+// Reading them builds an editor for each name, so it happens once, and only for somebody who listens.
+const char (*ModifierVersions())[10] {
+  static char texts[std::size(kReshapeVersionOrder)][10];
+  static const bool read = [] {
+    for (size_t i = 0; i < std::size(texts); ++i) {
+      try {
+        if (portrait_ed::getModifierVersion(texts[i], kReshapeRows[kReshapeVersionOrder[i]].key) != 0) texts[i][0] = 0;
+      } catch (...) {
+        texts[i][0] = 0;
+      }
+      texts[i][9] = 0;
+    }
+    return true;
+  }();
+  return read ? texts : nullptr;
+}
+
+void LogVersions() {
+  Nimbrel_Log("engine: %s, %s", kVersion.version_text, kVersion.build_date);
+  for (const ModuleRow& row : kSharedModules) LogModule(row);
+  if (LogIsHeard()) {
+    const char(*versions)[10] = ModifierVersions();
+    for (size_t i = 0; i < std::size(kReshapeVersionOrder); ++i)
+      Nimbrel_Log("%s: %s", kReshapeRows[kReshapeVersionOrder[i]].display,
+                  versions[i][0] != 0 ? versions[i] : "not there");
+  }
+  for (const ModuleRow& row : kFeatureModules) LogModule(row);
+}
+
+}  // namespace
+
+const VersionInfo* Nimbrel_GetVersion() { return &kVersion; }
+
+Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* model, int64_t model_size) {
+  Nimbrel_Log("creating an engine, model buffer of %lld bytes",
+              static_cast<long long>(model != nullptr ? model_size : 0));
+  if (out == nullptr) return kErrorInvalidArgument;
+  *out = nullptr;
+  void* block = TMemAlloc(memory, sizeof(EngineContext));
+  if (block == nullptr) return kErrorNoMemory;
+  EngineContext* engine = new (block) EngineContext;
+  engine->mem_mgr = memory;
+  const EmbeddedBytes pack = EmbeddedFile("templates/makeup_pack.bin");
+  engine->default_pack = pack.data;
+  engine->default_pack_size = static_cast<int64_t>(pack.size);
+  Nimbrel_SetModel(engine, model, model_size);
+  LogVersions();
+  *out = engine;
+  return 0;
+}
+
+void Nimbrel_SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size) {
+  if (engine == nullptr) return;
+  engine->model_buffer = model;
+  engine->model_size = model != nullptr ? model_size : 0;
+}
+
+void Nimbrel_FreeTemplate(TMemHandle memory, MakeupTemplate* material) {
+  for (uint8_t*& plane : material->image.plane) {
+    TMemFree(memory, plane);
+    plane = nullptr;
+  }
+  TMemFree(memory, const_cast<int32_t(*)[2]>(material->points));
+  material->points = nullptr;
+}
+
+void DropFaceMakeup(EngineContext* engine) {
+  for (MakeupContext*& context : engine->face_makeup) {
+    MK_Destroy(context);
+    context = nullptr;
+  }
+}
+
+Result Nimbrel_Destroy(EngineContext* engine) {
+  Nimbrel_Log("destroying an engine");
+  if (engine == nullptr) return 0;
+  Corvane_Uninit(engine->corvane);
+  MK_Destroy(engine->shared_makeup);
+  DropFaceMakeup(engine);
+  if (engine->skin_gloss != nullptr) SkinGloss_Destroy(engine->skin_gloss);
+  if (engine->portrait_editor != nullptr) portrait_ed::destroyPortraitEditor(&engine->portrait_editor);
+  for (MakeupTemplate& material : engine->templates) Nimbrel_FreeTemplate(engine->mem_mgr, &material);
+  const TMemHandle memory = engine->mem_mgr;
+  engine->~EngineContext();
+  TMemFree(memory, engine);
+  return 0;
+}
+
+Result Nimbrel_SetOption(EngineContext* engine, int64_t value) {
+  Nimbrel_Log("option %lld", static_cast<long long>(value));
+  if (engine == nullptr) return kErrorInvalidArgument;
+  engine->option = value;
+  return 0;
+}
+
+Result Nimbrel_GetSettings(EngineContext* engine, const FeatureSettings* in, FeatureSettings* out) {
+  Nimbrel_Log("settings asked for");
+  if (engine == nullptr) return kErrorInvalidArgument;
+  if (in != nullptr)
+    LogFailure("Nimbrel_MergeSettings", Nimbrel_MergeSettings(&engine->settings, in, engine->face_count));
+  if (out != nullptr) *out = engine->settings;
+  return 0;
+}

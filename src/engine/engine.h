@@ -1,0 +1,153 @@
+// The beauty engine: prepares a picture with its faces and runs every feature that is on, in one fixed order.
+//
+//   Nimbrel_Create(memory, &engine, model, model_size)
+//   for each picture:
+//     Nimbrel_PrepareFrame(engine, &picture, &faces, landmarks, ..., flags)
+//     Nimbrel_ApplyFeatures(engine, &picture, &settings, &destination, ...)
+//   Nimbrel_Destroy(engine)
+//
+// An engine belongs to one thread at a time. Pictures that it works on have even sides (CVT_EvenPart).
+#pragma once
+
+#include <cstdint>
+
+#include "belvista/belvista.h"
+#include "engine/log.h"
+#include "engine/settings.h"
+#include "features/makeup/makeup.h"
+#include "features/salon/salon.h"
+#include "features/skin/smoothing/skin_soften.h"
+#include "kit/corvane/corvane.h"
+#include "kit/image.h"
+#include "platform/memory.h"
+#include "platform/result.h"
+
+namespace portrait_ed {
+class PortraitEditor;
+}
+
+// What to do with a picture and its faces. Bits 0 to 3 are the landmark mode: 0 faces with irises, 1 the same and face
+// reshaping on video, 2 no landmarks, 3 no faces expected.
+enum FrameFlags : uint32_t {
+  kFrameModeMask = 0xF,
+  kFrameLipMode = 0x80,
+  kFrameSmoothingMask = 0xF00,  // 0x300, 0x200, 0x100, other: smoothing 0, 1, 2, 3
+  kFrameFaceless = 0x1000,      // pictures may come without faces
+  kFrameVideo = 0x10000,
+  kFrameGuidedMask = 0x100000,  // skin by the segmentation network
+  kFrameMaskModeMask = 0xF00000,
+  kFrameNoMasks = 0x200000,      // the value of the bits above that leaves out all masks
+  kFrameEyeRecords = 0x1000000,  // irises are measured from landmarks 122 to 153
+  kFrameRefine = 0x10000000,
+
+  kFrameStill = 0x1101200,       // what the image object works with
+  kFrameVideoStill = 0x1111301,  // the same faces as on a video
+};
+
+// Landmarks of one face as they come in: 122 to 154 points.
+struct LandmarkSet {
+  const float (*points)[2];
+  int64_t count;
+  const int64_t* hidden;  // for each point: 1 hidden, 0 visible; null: all visible
+};
+
+struct EngineLandmarks {
+  float point[154][2];
+  int64_t count;  // 0: a face without landmarks
+  int64_t hidden[154];
+};
+
+using EyeRecord = Dulcamar_EyeDiscs;  // both irises of a face; radius 0: not known
+
+// The faces of the last prepared picture. Pointers hold until the next one.
+struct EngineFaceView {
+  const FaceRect* rects;
+  int64_t count;
+  const int64_t *roll, *yaw, *pitch, *valid, *reserved;
+  const LandmarkSet* landmarks;
+  const EyeRecord* eyes;
+};
+
+// Decodes one picture of a configuration buffer: 8 bits a pixel, or 24. The plane comes from `memory`. 0: done.
+using NimbrelImageDecoder = int64_t (*)(TMemHandle memory, const uint8_t* data, int64_t length, uint8_t** plane,
+                                        int64_t* width, int64_t* height, int64_t* bits_per_pixel);
+
+struct EngineContext {
+  TMemHandle mem_mgr = nullptr;
+  const uint8_t* default_pack = nullptr;  // makeup materials that every makeup context starts with; may be null
+  int64_t default_pack_size = 0;
+  const uint8_t* model_buffer = nullptr;  // the application object's
+  int64_t model_size = 0;
+  NimbrelImageDecoder image_decoder = nullptr;
+  int64_t option = 1;
+
+  // The picture that was prepared last.
+  ImageDesc frame_image = {};
+  uint32_t frame_flags = 0;  // with the landmark mode that its faces allow
+  FeatureSettings settings = {};
+  int64_t deblemish_refine = 0;
+  int64_t depouch_modes[10] = {};
+  int64_t face_count = 0;
+  FaceRect face_rects[10] = {};
+  int64_t face_roll[10] = {}, face_yaw[10] = {}, face_pitch[10] = {}, face_valid[10] = {}, face_reserved[10] = {};
+  LandmarkSet face_landmark_views[10] = {};
+  EyeRecord eye_records[10] = {};
+  EngineLandmarks tracked_landmarks[10] = {};  // as they came
+  EngineLandmarks feature_landmarks[10] = {};  // the first 122 of each face, held inside the picture
+  int64_t has_soften_face_info = 0;
+  SkinSoftenFaceInfo soften_face_info[10] = {};
+  EngineImage skin_mask_view = {};  // grey: what the segmentation network saw as skin; no pixels when there is no mask
+
+  // Owned, and kept from picture to picture.
+  int64_t corvane_mode = 0;
+  CorvaneContext* corvane = nullptr;
+  MakeupContext* shared_makeup = nullptr;
+  MakeupContext* face_makeup[10] = {};
+  SkinGlossContext* skin_gloss = nullptr;                  // video only
+  portrait_ed::PortraitEditor* portrait_editor = nullptr;  // video only
+
+  // From configuration buffers.
+  char config_label[64] = {};
+  MakeupTemplate templates[14] = {};
+};
+
+// ---- Life ----------------------------------------------------------------------------------------------------------
+
+// `model` stays the caller's. kErrorNoMemory leaves *out null.
+Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* model, int64_t model_size);
+Result Nimbrel_Destroy(EngineContext* engine);
+void Nimbrel_SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size);
+Result Nimbrel_SetOption(EngineContext* engine, int64_t value);
+const VersionInfo* Nimbrel_GetVersion();  // major, minor, codebase, build: module order
+// Merges `in` into the engine's settings, then copies these to `out`. Both may be null.
+Result Nimbrel_GetSettings(EngineContext* engine, const FeatureSettings* in, FeatureSettings* out);
+void Nimbrel_FreeTemplate(TMemHandle memory, MakeupTemplate* material);
+// Makeup contexts may point into templates: forget them before a template goes. The next picture makes them anew.
+void DropFaceMakeup(EngineContext* engine);
+
+// ---- Each picture --------------------------------------------------------------------------------------------------
+
+// `landmarks` and `soften` have a record for each face; these, `faces` and both outputs may be null. A face whose
+// landmarks are fewer than 122 or not finite counts as a face without. What a module lacks costs only its features;
+// kErrorNoMemory ends the preparation.
+Result Nimbrel_PrepareFrame(EngineContext* engine, const ImageDesc* image, const EngineFaceList* faces,
+                            const LandmarkSet* landmarks, const SkinSoftenFaceInfo* soften, FeatureSettings* settings,
+                            EngineFaceView* view, uint32_t flags);
+Result Nimbrel_SetFaces(EngineContext* engine, const EngineFaceList* faces);
+// A face's points as they came, their number and its rectangle (left, top, right, bottom). Outputs may be null.
+void Nimbrel_GetFaceLandmarks(const EngineContext* engine, int64_t face, float (*points)[2], int64_t* count,
+                              int32_t rect[4]);
+
+// A non-zero answer stops the pass and becomes its result.
+using NimbrelProgress = int64_t (*)(int64_t percent, int64_t zero, void* user);
+// Runs the features on `destination`, which receives the picture first unless both have the same planes. What a feature
+// answers is only logged. `settings` null: as merged before. kErrorOtherWidth: the pictures differ in size or format.
+Result Nimbrel_ApplyFeatures(EngineContext* engine, const ImageDesc* source, const FeatureSettings* settings,
+                             ImageDesc* destination, NimbrelProgress progress, void* user);
+
+// ---- Image records -------------------------------------------------------------------------------------------------
+
+// The picture with the engine's format number; formats that it cannot work on get 0 and no planes.
+EngineImage Nimbrel_ConvertImage(const ImageDesc* image);
+// The picture with the makeup engine's format number; other formats keep theirs.
+ImageDesc Nimbrel_ToMakeupImage(const ImageDesc* image);

@@ -1,0 +1,301 @@
+#include "engine/mk_image.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "kit/layout.h"
+#include "platform/saturate.h"
+
+namespace {
+
+struct Format {
+  explicit Format(uint32_t code)
+      : samples(code & 15),
+        bytes(code >> 4 & 15),
+        variant(code >> 24 & 15),
+        planar((code >> 28 & 1) != 0),
+        chroma(code >> 29) {}
+  int samples, bytes, variant;
+  bool planar;
+  int chroma;
+
+  bool pairs() const {
+    return planar && ((chroma == 1 && variant == 6) || (chroma == 2 && (variant == 1 || variant == 2)));
+  }
+  bool halved() const { return planar && variant == 0 && (chroma == 1 || chroma == 2); }
+};
+
+// A part of a plane in samples: `width` and `height` pixels of the picture.
+struct Extent {
+  int64_t samples = 0, rows = 0;
+};
+
+int Planes(const Format& format) { return !format.planar ? 1 : format.pairs() ? 2 : std::min(format.samples, 4); }
+
+Extent ExtentOf(const Format& format, int plane, int64_t width, int64_t height) {
+  if (!format.planar) {
+    if (format.samples != 3) return {width, height};
+    if (format.chroma == 0 && format.variant == 0) return {3 * width, height};
+    const bool packed = format.chroma == 0 ? format.variant == 1 : format.chroma == 1 && format.variant <= 6;
+    return packed && format.variant > 0 ? Extent{2 * width, height} : Extent{};
+  }
+  if (plane == 0) return {width, height};
+  const int64_t rows = format.chroma == 2 && (format.pairs() || format.halved()) ? height / 2 : height;
+  return {format.halved() ? width / 2 : format.pairs() ? width & ~int64_t{1} : width, rows};
+}
+
+bool IsSupported(const Format& format) { return Planes(format) > 0 && ExtentOf(format, 0, 2, 2).samples > 0; }
+
+uint8_t* At(const MkImage& image, const Format& format, int plane, int64_t x, int64_t y) {
+  const Extent before = ExtentOf(format, plane, x, y);
+  return image.plane[plane] + (before.rows * image.pitch[plane] + before.samples) * format.bytes;
+}
+
+kit::Pixels PixelsOf(const MkImage& image) {
+  return kit::PixelsOf(kit::LayoutOfMakeupCode(image.format), image.width, image.height, image.plane, image.pitch);
+}
+
+// What is drawn on: one look-up of the format for many pixels.
+class Canvas {
+ public:
+  explicit Canvas(const MkImage& image) : pixels_(PixelsOf(image)) {}
+  void Fill(int64_t left, int64_t top, int64_t right, int64_t bottom, uint32_t colour) const {
+    for (int64_t y = std::max<int64_t>(top, 0); y < std::min(bottom, pixels_.height); ++y)
+      for (int64_t x = std::max<int64_t>(left, 0); x < std::min(right, pixels_.width); ++x)
+        kit::WritePixel(pixels_, x, y, colour);
+  }
+
+ private:
+  kit::Pixels pixels_;
+};
+
+// Formats of the application in the makeup engine's numbering.
+struct CodeRow {
+  uint32_t caller, makeup;
+};
+constexpr CodeRow kCodes[] = {
+    {0x105, 0x1600013},  {0x201, 0x700013},   {0x204, 0x600013},   {0x401, 0x200013},   {0x501, 0x21200013},
+    {0x502, 0x25200013}, {0x503, 0x22200013}, {0x601, 0x50200013}, {0x603, 0x30200013}, {0x604, 0x10200013},
+    {0x701, 0x10100011}, {0x801, 0x51200013}, {0x802, 0x52200013}, {0x803, 0x36200013}, {0xB03, 0x23200013},
+};
+
+// One output sample of a smaller plane from its block of the source.
+uint8_t Brightest(const uint8_t* source, int64_t pitch, int64_t left, int64_t top, int64_t right, int64_t bottom) {
+  uint8_t most = 0;
+  for (int64_t y = top; y < bottom; ++y)
+    for (int64_t x = left; x < right; ++x) most = std::max(most, source[y * pitch + x]);
+  return static_cast<uint8_t>((most + source[(top + bottom) / 2 * pitch + (left + right) / 2]) >> 1);
+}
+
+uint8_t Mean(const uint8_t* source, int64_t pitch, int64_t width, int64_t height) {
+  int64_t sum = 0;
+  for (int64_t y = 0; y < height; ++y)
+    for (int64_t x = 0; x < width; ++x) sum += source[y * pitch + x];
+  const int64_t count = width * height;
+  return static_cast<uint8_t>(sum * ((count / 2 + 0x800000) / count) >> 23);
+}
+
+// Every component between four neighbours, in 1/256.
+uint32_t Blend(const uint32_t corner[4], int64_t u, int64_t v) {
+  uint32_t value = 0;
+  for (int shift = 0; shift < 24; shift += 8) {
+    const auto part = [&](int i) { return static_cast<int64_t>(corner[i] >> shift & 0xFF); };
+    const int64_t above = part(0) * (256 - u) + part(1) * u, below = part(2) * (256 - u) + part(3) * u;
+    value |= static_cast<uint32_t>((above * (256 - v) + below * v) >> 16) << shift;
+  }
+  return value;
+}
+
+}  // namespace
+
+Result Nimbrel_AllocMkImage(TMemHandle memory, MkImage* image, uint32_t code, int32_t width, int32_t height) {
+  const Format format(code);
+  *image = {};
+  if (!IsSupported(format) || format.bytes == 0 || width < 1 || height < 1 || width > 1 << 24 || height > 1 << 24)
+    return kErrorUnsupportedFormat;
+  const bool shared = format.pairs() || format.halved();
+  const int64_t wide = shared ? (width + 1) & ~1 : width,
+                high = shared && format.chroma == 2 ? (height + 1) & ~1 : height;
+  int64_t start[4] = {}, size = 0;
+  for (int p = 0; p < Planes(format); ++p) {
+    const Extent plane = ExtentOf(format, p, wide, high);
+    image->pitch[p] = static_cast<int32_t>(BK_Align4(plane.samples));
+    start[p] = size;
+    size += int64_t{image->pitch[p]} * plane.rows * format.bytes;
+  }
+  auto* block = static_cast<uint8_t*>(TMemAlloc(memory, size));
+  if (block == nullptr) return *image = {}, kErrorNoMemory;
+  for (int p = 0; p < Planes(format); ++p) image->plane[p] = block + start[p];
+  image->format = code;
+  image->width = width;
+  image->height = height;
+  return 0;
+}
+
+void Nimbrel_FreeMkImage(TMemHandle memory, MkImage* image) {
+  TMemFree(memory, image->plane[0]);
+  image->plane[0] = nullptr;
+}
+
+Result Nimbrel_CopyMkImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination,
+                               int64_t x, int64_t y, int64_t width, int64_t height) {
+  const Format format(source->format);
+  if (source->format != destination->format || !IsSupported(format)) return kErrorUnsupportedFormat;
+  for (int p = 0; p < Planes(format); ++p)
+    if (source->plane[p] == nullptr || destination->plane[p] == nullptr) return kErrorGeneral;
+  // The part that lies inside both pictures.
+  const int64_t left = std::max<int64_t>({0, -source_x, -x}), top = std::max<int64_t>({0, -source_y, -y});
+  width = std::min({width, source->width - source_x, destination->width - x}) - left;
+  height = std::min({height, source->height - source_y, destination->height - y}) - top;
+  if (width <= 0 || height <= 0) return 0;
+  for (int p = 0; p < Planes(format); ++p) {
+    const Extent part = ExtentOf(format, p, width, height);
+    BK_CopyRows(At(*destination, format, p, x + left, y + top), int64_t{destination->pitch[p]} * format.bytes,
+                At(*source, format, p, source_x + left, source_y + top), int64_t{source->pitch[p]} * format.bytes,
+                part.samples * format.bytes, part.rows);
+  }
+  return 0;
+}
+
+Result Nimbrel_CopyMkImage(const MkImage* source, MkImage* destination) {
+  if (source == destination) return 0;
+  return Nimbrel_CopyMkImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
+}
+
+Result Nimbrel_OffsetMkImage(MkImage* image, int64_t x, int64_t y) {
+  const Format format(image->format);
+  for (int p = 0; p < Planes(format); ++p)
+    if (image->plane[p] != nullptr) image->plane[p] = At(*image, format, p, x, y);
+  return 0;
+}
+
+Result Nimbrel_FillMkImage(MkImage* image, uint32_t value) {
+  const Format format(image->format);
+  for (int p = 0; p < Planes(format); ++p) {
+    const int64_t rows = ExtentOf(format, p, image->width, image->height).rows;
+    if (image->plane[p] != nullptr)
+      std::memset(image->plane[p], static_cast<int>(value & 0xFF),
+                  static_cast<size_t>(rows * image->pitch[p] * format.bytes));
+  }
+  return 0;
+}
+
+uint32_t Nimbrel_GetMkPixel(const MkImage* image, int64_t x, int64_t y) {
+  if (x < 0 || y < 0 || x >= image->width || y >= image->height) return 0;
+  const kit::Pixels pixels = PixelsOf(*image);
+  const uint32_t value = kit::ReadPixel(pixels, x, y);
+  return pixels.layout != nullptr && pixels.layout->components == 1 ? value | 0x8080 : value;
+}
+
+void Nimbrel_SetMkPixel(MkImage* image, int64_t x, int64_t y, uint32_t value) {
+  Canvas(*image).Fill(x, y, x + 1, y + 1, value);
+}
+
+void Nimbrel_DrawRect(MkImage* image, const int32_t rect[4], uint32_t colour, int64_t h) {
+  const Canvas canvas(*image);
+  const int64_t left = rect[0], top = rect[1], right = rect[2], bottom = rect[3];
+  for (const int64_t y : {top, bottom - 1}) canvas.Fill(left, y - h, right, y + h + 1, colour);
+  for (const int64_t x : {left, right - 1}) canvas.Fill(x - h, top, x + h + 1, bottom, colour);
+}
+
+void Nimbrel_DrawDisc(MkImage* image, const int32_t centre[2], uint32_t colour, int64_t radius) {
+  const Canvas canvas(*image);
+  for (int64_t dy = -radius; dy <= radius; ++dy)
+    for (int64_t dx = -radius; dx <= radius; ++dx)
+      if (dx * dx + dy * dy < radius * radius)
+        canvas.Fill(centre[0] + dx, centre[1] + dy, centre[0] + dx + 1, centre[1] + dy + 1, colour);
+}
+
+void Nimbrel_DrawEllipse(MkImage* image, const int64_t ellipse[5], uint32_t colour) {
+  const int64_t cx = ellipse[0], cy = ellipse[1], a = ellipse[2], b = ellipse[3];
+  const float angle = static_cast<float>(ellipse[4]) * 3.1415927f / 180;
+  const float cosine = std::cos(angle), sine = std::sin(angle);
+  const float aa = static_cast<float>(a * a), bb = static_cast<float>(b * b);
+  const int64_t reach = std::max(a, b);
+  const Canvas canvas(*image);
+  for (int64_t dy = -reach; dy <= reach; ++dy)
+    for (int64_t dx = -reach; dx <= reach; ++dx) {
+      const float x = static_cast<float>(dx), y = static_cast<float>(dy);
+      const float u = x * cosine + y * sine, v = x * sine - y * cosine;
+      const float place = (bb * u * u + aa * v * v) / (aa * bb);
+      if (place >= 0.9f && place <= 1.1f) canvas.Fill(cx + dx, cy + dy, cx + dx + 1, cy + dy + 1, colour);
+    }
+}
+
+Result Nimbrel_DrawLine(MkImage* image, const int32_t from[2], const int32_t to[2], uint32_t colour, int64_t h) {
+  for (const int32_t* end : {from, to})
+    if (end[0] < 0 || end[1] < 0 || end[0] >= image->width || end[1] >= image->height) return kErrorBadPoint;
+  const int64_t across = int64_t{to[0]} - from[0], down = int64_t{to[1]} - from[1];
+  const bool flat = std::abs(across) >= std::abs(down);
+  const int64_t steps = flat ? across : down, slope = flat ? down : across, way = steps < 0 ? -1 : 1;
+  const Canvas canvas(*image);
+  for (int64_t i = 0; steps != 0 && i != steps + way; i += way) {
+    const int64_t aside = i * slope / steps;
+    if (flat)
+      canvas.Fill(from[0] + i, from[1] + aside - h, from[0] + i + 1, from[1] + aside + h + 1, colour);
+    else
+      canvas.Fill(from[0] + aside - h, from[1] + i, from[0] + aside + h + 1, from[1] + i + 1, colour);
+  }
+  return 0;
+}
+
+int64_t Nimbrel_DrawLandmarks(const EngineContext* engine, const ImageDesc* image, int64_t half_thickness) {
+  MkImage canvas = *image;
+  for (const CodeRow& row : kCodes)
+    if (row.caller == image->format) canvas.format = row.makeup;
+  for (int face = 0; face < engine->face_count; ++face) {
+    const EngineLandmarks& points = engine->tracked_landmarks[face];
+    for (int i = 0; half_thickness >= 0 && i < points.count; ++i) {
+      const int32_t x = SaturatingTruncate<int32_t>(std::clamp(points.point[i][0], -1e6f, 1e6f));
+      const int32_t y = SaturatingTruncate<int32_t>(std::clamp(points.point[i][1], -1e6f, 1e6f));
+      const int32_t rect[4] = {x, y, x + 2, y + 2};
+      Nimbrel_DrawRect(&canvas, rect, points.hidden[i] != 0 ? 0xFFFFFF : 0, half_thickness);
+    }
+    const FaceRect& box = engine->face_rects[face];
+    const int32_t rect[4] = {box.left, box.top, box.right, box.bottom};
+    Nimbrel_DrawRect(&canvas, rect, 255, 1);
+  }
+  return engine->face_count;
+}
+
+void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t source_width, int64_t source_height,
+                         uint8_t* destination, int64_t pitch, int64_t width, int64_t height, uint32_t mode) {
+  if (source_width < 1 || source_height < 1 || width < 1 || height < 1) return;
+  if (width == source_width && height == source_height)
+    return BK_CopyRows(destination, pitch, source, source_pitch, width, height);
+  const bool smaller = width <= source_width && height <= source_height;
+  if (mode != 0 && (!smaller || (mode != 1 && mode != 3))) return;
+  const int64_t fx = source_width / width, fy = source_height / height;
+  for (int64_t y = 0; y < height; ++y)
+    for (int64_t x = 0; x < width; ++x) {
+      const int64_t left = x * source_width / width, top = y * source_height / height;
+      uint8_t& out = destination[y * pitch + x];
+      if (mode == 0)
+        out = source[top * source_pitch + left];
+      else if (mode == 1)
+        out = Brightest(source, source_pitch, left, top, std::min((x + 1) * source_width / width, source_width),
+                        std::min((y + 1) * source_height / height, source_height));
+      else
+        out = Mean(source + y * fy * source_pitch + x * fx, source_pitch, fx, fy);
+    }
+}
+
+void Nimbrel_ResizeMkImage(const MkImage* source, MkImage* destination, uint32_t mode) {
+  constexpr uint32_t kGrey = 0x10100011;
+  const int64_t sw = source->width, sh = source->height, dw = destination->width, dh = destination->height;
+  if (sw < 1 || sh < 1 || dw < 1 || dh < 1) return;
+  if (source->format == kGrey && destination->format == kGrey)
+    return Nimbrel_ResizePlane(source->plane[0], source->pitch[0], sw, sh, destination->plane[0], destination->pitch[0],
+                               dw, dh, mode);
+  const bool smaller = dw <= sw && dh <= sh;
+  for (int64_t y = 0; y < dh; ++y)
+    for (int64_t x = 0; x < dw; ++x) {
+      const int64_t left = x * sw / dw, top = y * sh / dh;
+      const int64_t right = std::min(left + 1, sw - 1), bottom = std::min(top + 1, sh - 1);
+      const uint32_t corner[4] = {Nimbrel_GetMkPixel(source, left, top), Nimbrel_GetMkPixel(source, right, top),
+                                  Nimbrel_GetMkPixel(source, left, bottom), Nimbrel_GetMkPixel(source, right, bottom)};
+      const int64_t u = smaller ? 0 : x * sw * 256 / dw - left * 256, v = smaller ? 0 : y * sh * 256 / dh - top * 256;
+      Nimbrel_SetMkPixel(destination, x, y, Blend(corner, u, v));
+    }
+}

@@ -1,0 +1,194 @@
+#include "engine/pass.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "imgconv/formats.h"
+
+namespace engine {
+namespace {
+
+#define STATE(block) SETTINGS_FIELD(block.state)
+
+constexpr Step kSteps[] = {
+    {"whole-portrait retouch", STATE(eBelvista), Section::kPortrait, RetouchPortrait},
+    {"blemish removal", STATE(eDeblemish), Section::kSkin, RemoveBlemishes},
+    {"skin tone", STATE(eSkinTone), Section::kSkin, SetSkinTone},
+    {"automatic skin tone", STATE(eAutoSkinTone), Section::kSkin, SetAutoSkinTone},
+    {"skin smoothing", STATE(eSkinSoften), Section::kSkin, SmoothSkin},
+    {"lipstick", STATE(eLipstick), Section::kLips, ApplyLipstick},
+    {"lip beauty", STATE(eLipBeauty), Section::kLips, BeautifyLips},
+    {"under-eye bags", STATE(eDepouch), Section::kEyes, LightenEyeBags},
+    {"lying silkworm", STATE(eLyingSilkworm), Section::kEyes, ShapeLowerLid},
+    {"eye brightening", STATE(eEyeBright), Section::kEyes, BrightenEyes},
+    {"eye lighting", STATE(eEyeLighting), Section::kEyes, LightEyes},
+    {"pupil line", STATE(ePupilLine), Section::kEyes, DrawPupilLine},
+    {"teeth whitening", STATE(eTeethWhite), Section::kEyes, WhitenTeeth},
+    {"shine removal", STATE(eRemoveShine), Section::kEyes, RemoveShine},
+    {"foundation", STATE(eFoundation), Section::kEyes, ApplyFoundation},
+    {"eyebrow dye", STATE(eEyebrowDye), Section::kEyes, DyeBrows},
+    {"eyebrow", STATE(eEyeBrow), Section::kEyes, ShapeBrows},
+    {"eye colour", STATE(eEyeColor), Section::kMakeup, ColourEyes},
+    {"contact lens", STATE(eContactLen), Section::kMakeup, PutInLenses},
+    {"catch light", STATE(eCatchLight), Section::kMakeup, SetCatchLight},
+    {"double eyelid", STATE(eDoubleEyeLid), Section::kMakeup, DrawDoubleEyelid},
+    {"eye shadow", STATE(eEyeShadow), Section::kMakeup, ApplyEyeShadow},
+    {"eyeliner", STATE(eEyeLiner), Section::kMakeup, DrawEyeLiner},
+    {"eyelash", STATE(eEyeLash), Section::kMakeup, DrawEyeLashes},
+    {"blush", STATE(eBlush), Section::kMakeup, ApplyBlush},
+    {"skin gloss", STATE(eSkinGloss), Section::kShape, ApplyGloss},
+    {"face reshaping", kNoState, Section::kShape, ReshapeFaces},
+};
+
+std::atomic<void (*)(ImageDesc&)> test_step{nullptr};
+
+bool IsPerFace(Section section) { return section == Section::kLips || section == Section::kMakeup; }
+
+bool Applies(const Pass& pass, Section section) {
+  switch (section) {
+    case Section::kPortrait:
+      return !pass.video;
+    case Section::kSkin:
+    case Section::kEyes:
+      return pass.engine.face_count > 0 || (pass.engine.frame_flags & kFrameModeMask) == 3;
+    default:
+      return true;
+  }
+}
+
+// Whatever a module throws or answers, the next step runs.
+template <typename Run>
+void Guard(const char* name, Run&& run) {
+  try {
+    run();
+  } catch (...) {
+    Nimbrel_Log("%s: stopped by an exception", name);
+  }
+}
+
+class Walker {
+ public:
+  Walker(Pass* pass, NimbrelProgress progress, void* user) : pass_(*pass), progress_(progress), user_(user) {}
+
+  int64_t Run() {
+    int64_t stop = Tell();
+    for (size_t first = 0, end; first < std::size(kSteps) && stop == 0; first = end) {
+      const Section section = kSteps[first].section;
+      for (end = first; end < std::size(kSteps) && kSteps[end].section == section;) ++end;
+      const int64_t start = Nimbrel_GetTime();
+      if (Applies(pass_, section)) stop = RunSection(kSteps + first, kSteps + end);
+      Nimbrel_Log("%s to %s: %d ms", kSteps[first].name, kSteps[end - 1].name,
+                  static_cast<int>(Nimbrel_GetTime() - start));
+    }
+    if (void (*step)(ImageDesc&) = test_step; step != nullptr && stop == 0)
+      Guard("test step", [&] { step(pass_.destination); });
+    return stop;
+  }
+
+ private:
+  int64_t RunSection(const Step* first, const Step* end) {
+    const Section section = first->section;
+    if (section == Section::kSkin) Guard(first->name, [&] { BeginSkin(pass_); });
+    if (!IsPerFace(section)) return RunSteps(first, end);
+    for (pass_.face = 0; pass_.face < pass_.engine.face_count; ++pass_.face) {
+      if (pass_.engine.feature_landmarks[pass_.face].count < 1) continue;
+      pass_.makeup = pass_.engine.face_makeup[pass_.face];
+      Guard(first->name, [&] { section == Section::kLips ? BeginLips(pass_) : BeginMakeup(pass_); });
+      if (const int64_t stop = RunSteps(first, end); stop != 0) return stop;
+    }
+    return 0;
+  }
+
+  int64_t RunSteps(const Step* first, const Step* end) {
+    for (const Step* step = first; step != end; ++step) {
+      ++number_;
+      if (step->state != kNoState && GetValue(pass_.settings(), step->state, 0) != kStateOn) {
+        Nimbrel_Log("step %d, %s: skipped", number_, step->name);
+      } else {
+        const int64_t start = Nimbrel_GetTime();
+        Guard(step->name, [&] { step->run(pass_); });
+        const int spent = static_cast<int>(Nimbrel_GetTime() - start);
+        if (IsPerFace(step->section))
+          Nimbrel_Log("step %d, %s, face %d: %d ms", number_, step->name, pass_.face, spent);
+        else
+          Nimbrel_Log("step %d, %s: %d ms", number_, step->name, spent);
+      }
+      if (step->section == Section::kShape) continue;
+      percent_ = std::min<int64_t>(percent_ + 4, 100);
+      if (const int64_t stop = Tell(); stop != 0) return stop;
+    }
+    return 0;
+  }
+
+  int64_t Tell() const { return progress_ != nullptr ? progress_(percent_, 0, user_) : 0; }
+
+  Pass& pass_;
+  NimbrelProgress progress_;
+  void* user_;
+  int64_t percent_ = 4;
+  int number_ = 0;
+};
+
+// The formats that the pass copies by itself.
+bool CanCopy(uint32_t format) {
+  constexpr uint32_t kFormats[] = {0x501, 0x506, 0x601, 0x603, 0x604, 0x801, 0x802, 0x803};
+  return std::find(std::begin(kFormats), std::end(kFormats), format) != std::end(kFormats);
+}
+
+Result CopySource(const ImageDesc& source, const ImageDesc& destination) {
+  if (std::equal(source.plane, source.plane + 4, destination.plane)) return 0;
+  if (!CanCopy(source.format)) return kErrorUnsupportedFormat;
+  ImageDesc from = source, to = destination;
+  if (from.format == 0x506) from.format = to.format = BELVISTA_YUYV;  // the same rows
+  if (!imgconv::IsComplete(from) || !imgconv::IsComplete(to)) return kErrorInvalidArgument;
+  imgconv::CopyRows(from, to);
+  return 0;
+}
+
+void LogLandmarks(const EngineContext& engine) {
+  for (int i = 0; LogIsHeard() && i < engine.face_count; ++i) {
+    const EngineLandmarks& face = engine.tracked_landmarks[i];
+    Nimbrel_Log("face %d: %d landmarks", i, static_cast<int>(face.count));
+    for (int k = 0; k + 1 < face.count; k += 4) {
+      const float(*p)[2] = face.point + std::min(k, 150);
+      Nimbrel_Log("%d: (%.1f, %.1f) (%.1f, %.1f) (%.1f, %.1f) (%.1f, %.1f)", std::min(k, 150), p[0][0], p[0][1],
+                  p[1][0], p[1][1], p[2][0], p[2][1], p[3][0], p[3][1]);
+    }
+  }
+}
+
+}  // namespace
+
+void SetTestStep(void (*step)(ImageDesc& picture)) { test_step = step; }
+
+}  // namespace engine
+
+Result Nimbrel_ApplyFeatures(EngineContext* context, const ImageDesc* source, const FeatureSettings* settings,
+                             ImageDesc* destination, NimbrelProgress progress, void* user) {
+  const int64_t start = Nimbrel_GetTime();
+  Nimbrel_Log("applying the features");
+  if (context == nullptr || source == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  if (source->width != destination->width || source->height != destination->height ||
+      source->format != destination->format)
+    return kErrorOtherWidth;
+  const bool video = (context->frame_flags & kFrameVideo) != 0;
+  Nimbrel_Log("format 0x%x, %d x %d, pitches %d and %d", source->format, source->width, source->height,
+              source->pitch[0], source->pitch[1]);
+
+  int64_t result = engine::CopySource(*source, *destination);
+  if (result == 0) {
+    if (settings != nullptr) Nimbrel_MergeSettings(&context->settings, settings, context->face_count);
+    engine::LogLandmarks(*context);
+    engine::Pass pass = {.engine = *context,
+                         .source = *source,
+                         .destination = *destination,
+                         .video = video,
+                         .image = Nimbrel_ConvertImage(destination),
+                         .makeup_image = Nimbrel_ToMakeupImage(destination)};
+    result = engine::Walker(&pass, progress, user).Run();
+  }
+  Nimbrel_Log("%s: features applied to %d face(s) in %d ms, result %d", video ? "Video" : "Image",
+              static_cast<int>(context->face_count), static_cast<int>(Nimbrel_GetTime() - start),
+              static_cast<int>(result));
+  return result;
+}

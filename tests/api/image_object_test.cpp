@@ -1,0 +1,363 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <functional>
+#include <thread>
+
+#include "api/image_algorithm.h"
+#include "api/test_picture.h"
+#include "engine/pass.h"
+#include "platform/memory.h"
+
+namespace {
+
+// Hands out what the test put there before the picture.
+class Findings : public FaceAnalysis {
+ public:
+  explicit Findings(const FaceFindings* found) : found_(found) {}
+  int32_t Start() override { return 0; }
+  void Stop() override {}
+  int32_t Find(const ImageDesc&, uint32_t, FaceFindings* found) override { return *found = *found_, 0; }
+
+ private:
+  const FaceFindings* found_;
+};
+
+struct Releaser {
+  void operator()(Belvista_Algorithm* object) const { object->Release(); }
+};
+using Object = std::unique_ptr<Belvista_Image_Algorithm_Imp, Releaser>;
+
+FaceFindings OneFace(int32_t brightness, uint32_t age = 30) {
+  FaceFindings found;
+  found.faces.count = 1;
+  found.faces.rect[0] = {4, 4, 28, 28};
+  found.age[0] = age;
+  found.brightness = brightness;
+  return found;
+}
+// A face whose presets are all 0: the pass runs, and no feature does anything.
+FaceFindings QuietFace() { return OneFace(100, 3); }
+
+Object Make(const FaceFindings* found, bool init = true) {
+  Object object(new Belvista_Image_Algorithm_Imp(std::make_unique<Findings>(found)));
+  if (init) {
+    EXPECT_EQ(object->Init(), 0);
+  }
+  return object;
+}
+
+int32_t Process(const Object& object, const TestPicture& source, TestPicture& destination) {
+  return object->Process(&source.desc, &destination.desc, nullptr, nullptr, nullptr, 0);
+}
+
+enum class Expected { kProcessed, kCopied, kRefused };
+struct FormatCase {
+  uint32_t format;
+  Expected expected;
+};
+constexpr FormatCase kFormats[] = {
+    {0x501, Expected::kProcessed}, {0x801, Expected::kProcessed}, {0x802, Expected::kProcessed},
+    {0x601, Expected::kProcessed}, {0x605, Expected::kProcessed}, {0x201, Expected::kProcessed},
+    {0x302, Expected::kProcessed}, {0x305, Expected::kProcessed}, {0x503, Expected::kProcessed},
+    {0x204, Expected::kProcessed}, {0x401, Expected::kProcessed}, {0x805, Expected::kProcessed},
+    {0x602, Expected::kProcessed}, {0x603, Expected::kProcessed}, {0x604, Expected::kProcessed},
+    {0x101, Expected::kProcessed}, {0x105, Expected::kProcessed}, {0x304, Expected::kProcessed},
+    {0x701, Expected::kCopied},    {0xc02, Expected::kCopied},    {0xd09, Expected::kCopied},
+    {0xd0a, Expected::kCopied},    {0xd0b, Expected::kCopied},    {0xd0c, Expected::kCopied},
+    {0xe81, Expected::kCopied},    {0x502, Expected::kRefused},   {0x504, Expected::kRefused},
+    {0x608, Expected::kRefused},   {0x803, Expected::kRefused},   {0xd01, Expected::kRefused},
+    {0xe01, Expected::kRefused},   {0x0, Expected::kRefused},     {0x1234, Expected::kRefused},
+};
+
+bool MergeIsThere() {
+  TestPicture bgr(BELVISTA_BGR888, 4, 4, 0, 1), work(BELVISTA_NV21, 4, 4, 0, 1);
+  return CVT_MergeChange(nullptr, &bgr.desc, &work.desc, &work.desc, &bgr.desc) == 0;
+}
+
+TEST(ImageObject, EveryFormatComesBackUntouchedWhenNothingWasRetouched) {
+  if (!MergeIsThere()) GTEST_SKIP();
+  for (const bool face : {false, true}) {
+    const FaceFindings found = face ? QuietFace() : FaceFindings();
+    const Object object = Make(&found);
+    for (const FormatCase& c : kFormats) {
+      int largest = 0;
+      for (const auto& [width, height] : {std::pair{32, 32}, {33, 35}, {41, 30}, {1, 1}, {3, 2}}) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.format << std::dec << " " << width << " x " << height);
+        TestPicture source(c.format, width, height, 3, 1), destination(c.format, width, height, 8, 2);
+        const std::vector<uint8_t> pixels = source.Pixels(), before = destination.Pixels();
+        EXPECT_EQ(Process(object, source, destination), c.expected == Expected::kProcessed ? 0 : 3);
+        EXPECT_TRUE(source.Pixels() == pixels);
+        EXPECT_TRUE(destination.Pixels() == (c.expected == Expected::kRefused ? before : pixels));
+        EXPECT_TRUE(source.GuardsHold() && destination.GuardsHold());
+        largest = std::max(largest, LargestDifference(destination.Pixels(), pixels));
+        EXPECT_EQ(Process(object, source, source), c.expected == Expected::kProcessed ? 0 : 3);
+        EXPECT_TRUE(source.Pixels() == pixels);
+        EXPECT_TRUE(source.GuardsHold());
+      }
+      constexpr const char* kNames[] = {"processed", "copied, 3", "nothing written, 3"};
+      if (face)
+        std::printf("0x%03x  %-20s%s %d\n", c.format, kNames[static_cast<int>(c.expected)],
+                    c.expected == Expected::kRefused ? "" : "largest difference",
+                    c.expected == Expected::kRefused ? 0 : largest);
+    }
+  }
+}
+
+// Brightens the luma of 8 x 8 pixels at (8, 8).
+void PaintMark(ImageDesc& picture) {
+  const int step = picture.format == BELVISTA_YUYV ? 2 : 1;
+  for (int y = 8; y < 16; ++y)
+    for (int x = 8; x < 16; ++x) {
+      uint8_t& luma = picture.plane[0][y * picture.pitch[0] + x * step];
+      luma = static_cast<uint8_t>(luma < 128 ? luma + 60 : luma - 60);
+    }
+}
+
+TEST(ImageObject, OnlyWhatAFeatureTouchedChanges) {
+  if (!MergeIsThere()) GTEST_SKIP();
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  for (const FormatCase& c : kFormats) {
+    if (c.expected != Expected::kProcessed) continue;
+    SCOPED_TRACE(testing::Message() << std::hex << c.format);
+    TestPicture source(c.format, 35, 33, 3, 1), destination(c.format, 35, 33, 0, 2);
+    engine::SetTestStep(PaintMark);
+    EXPECT_EQ(Process(object, source, destination), 0);
+    engine::SetTestStep(nullptr);
+    EXPECT_TRUE(destination.GuardsHold());
+    int changed = 0;
+    for (int p = 0; p < imgconv::PlaneCount(c.format); ++p) {
+      const imgconv::PlaneSize size = imgconv::PayloadOf(c.format, 35, 33, p);
+      const int64_t across = std::max<int64_t>(size.row_bytes / 35, 1);  // bytes a pixel
+      for (int64_t y = 0; y < size.rows; ++y)
+        for (int64_t x = 0; x < size.row_bytes; ++x) {
+          const bool same = source.desc.plane[p][y * source.desc.pitch[p] + x] ==
+                            destination.desc.plane[p][y * destination.desc.pitch[p] + x];
+          const bool alpha = (c.format == 0x302 || c.format == 0x305) ? x % 4 == 3 : c.format == 0x304 && x % 4 == 0;
+          const bool inside = p == 0 && y >= 8 && y < 16 && x >= 8 * across && x < 16 * across && !alpha;
+          changed += !same;
+          EXPECT_TRUE(same || inside) << "plane " << p << " (" << x << ", " << y << ")";
+        }
+    }
+    EXPECT_GE(changed, 60);
+  }
+}
+
+TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  struct Case {
+    const char* what;
+    std::function<void(ImageDesc&, ImageDesc&)> spoil;
+    int32_t result;
+  };
+  const Case kCases[] = {
+      {"no width", [](ImageDesc& s, ImageDesc&) { s.width = 0; }, 2},
+      {"no chroma plane", [](ImageDesc& s, ImageDesc&) { s.plane[1] = nullptr; }, 2},
+      {"a pitch below the row", [](ImageDesc& s, ImageDesc&) { s.pitch[0] = 31; }, 2},
+      {"no place to write", [](ImageDesc&, ImageDesc& d) { d.plane[0] = nullptr; }, 2},
+      {"a destination with short rows", [](ImageDesc&, ImageDesc& d) { d.pitch[1] = 20; }, 2},
+      {"another width", [](ImageDesc&, ImageDesc& d) { d.width = 30; }, kErrorOtherWidth},
+      {"another height", [](ImageDesc&, ImageDesc& d) { d.height = 33; }, kErrorOtherWidth},
+      {"a format without a way to it", [](ImageDesc&, ImageDesc& d) { d.format = BELVISTA_GREY; }, kErrorOtherWidth},
+  };
+  for (const Case& c : kCases) {
+    TestPicture source(BELVISTA_NV21, 32, 32, 0, 1), destination(BELVISTA_NV21, 32, 32, 0, 2);
+    const std::vector<uint8_t> before = destination.Pixels();
+    ImageDesc from = source.desc, to = destination.desc;
+    c.spoil(from, to);
+    EXPECT_EQ(object->Process(&from, &to, nullptr, nullptr, nullptr, 0), c.result) << c.what;
+    EXPECT_TRUE(destination.Pixels() == before) << c.what;
+  }
+  TestPicture picture(BELVISTA_NV21, 32, 32, 0, 1);
+  EXPECT_EQ(object->Process(nullptr, &picture.desc, nullptr, nullptr, nullptr, 0), 2);
+  EXPECT_EQ(object->Process(&picture.desc, nullptr, nullptr, nullptr, nullptr, 0), 2);
+}
+
+TEST(ImageObject, WritesIntoAPictureOfAnotherFormat) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  for (const FormatCase& from : kFormats)
+    for (const FormatCase& to : kFormats) {
+      if (from.expected != Expected::kProcessed || to.expected != Expected::kProcessed) continue;
+      SCOPED_TRACE(testing::Message() << std::hex << from.format << " to " << to.format);
+      // One grey: it looks the same in every format, but for rounding.
+      TestPicture source(from.format, 33, 35, 0, 1), destination(to.format, 33, 35, 5, 2),
+          grey(to.format, 33, 35, 0, 1);
+      for (TestPicture* picture : {&source, &grey}) {
+        const uint32_t format = picture->desc.format;
+        const uint16_t word = format == BELVISTA_BGR565 || format == BELVISTA_RGB565 ? 0x8410 : 0x8080;
+        size_t i = 0;
+        picture->Each([&](uint8_t& value) { value = static_cast<uint8_t>(i++ % 2 == 0 ? word : word >> 8); });
+      }
+      EXPECT_EQ(Process(object, source, destination), 0);
+      EXPECT_TRUE(destination.GuardsHold());
+      const bool words = to.format == BELVISTA_BGR565 || to.format == BELVISTA_RGB565;
+      const bool alpha = to.format == 0x302 || to.format == 0x305 || to.format == 0x304;
+      if (words || alpha) continue;
+      std::vector<uint8_t> is = destination.Pixels(), should = grey.Pixels();
+      if (to.format == BELVISTA_QUARTER_CHROMA)
+        is.resize(33 * 35), should.resize(33 * 35);  // half its chroma is unused
+      EXPECT_LE(LargestDifference(is, should), 6);
+    }
+}
+
+TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found, false);
+  TestPicture source(BELVISTA_BGR888, 9, 7, 0, 1), destination(BELVISTA_BGR888, 9, 7, 4, 2);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(Process(object, source, destination), 5);
+    EXPECT_TRUE(destination.Pixels() == source.Pixels());
+    EXPECT_EQ(object->Uninit(), 0);
+  }
+}
+
+TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
+  FaceFindings found;
+  const auto run = [&](const Object& object, int32_t brightness) {
+    found = OneFace(brightness);
+    TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
+    EXPECT_EQ(Process(object, picture, picture), 0);
+    std::vector<int32_t> seen;
+    for (int32_t id = 201; id <= 315; ++id) seen.push_back(object->GetFeatureLevel(id));
+    for (const uint8_t value : picture.Pixels()) seen.push_back(value);
+    return seen;
+  };
+  const Object fresh = Make(&found), used = Make(&found);
+  for (const Object* object : {&fresh, &used}) {
+    (*object)->SetFeatureLevel(201, 80);
+    (*object)->SetFeatureLevel(315, 1);
+  }
+  run(used, 200);
+  EXPECT_EQ(used->GetFeatureLevel(201), 15);
+  EXPECT_EQ(used->GetFeatureLevel(214), 1);
+  EXPECT_EQ(used->GetFeatureLevel(315), 0);
+  EXPECT_TRUE(run(used, 100) == run(fresh, 100));
+  EXPECT_EQ(used->GetFeatureLevel(201), 5);
+  EXPECT_EQ(used->GetFeatureLevel(214), 0);
+  EXPECT_EQ(used->GetFeatureLevel(315), 1);
+}
+
+TEST(ImageObject, ReportsItsFacesNotTheCallers) {
+  const FaceFindings found = OneFace(10);  // too dark to retouch
+  const Object object = Make(&found);
+  TestPicture source(BELVISTA_NV12, 64, 64, 0, 5), destination(BELVISTA_NV12, 64, 64, 0, 6);
+  FaceList in = {}, out;
+  FaceAttrList attributes;
+  in.count = 12;
+  EXPECT_EQ(object->Process(&source.desc, &destination.desc, &in, &out, &attributes, 0), 0);
+  EXPECT_EQ(in.count, 10u);
+  EXPECT_EQ(out.count, 1u);
+  EXPECT_EQ(out.rect[0].right, 28);
+  EXPECT_EQ(attributes.count, 1u);
+  EXPECT_EQ(attributes.age[0], 30u);
+  EXPECT_TRUE(destination.Pixels() == source.Pixels());
+}
+
+TEST(ImageObject, ModelBuffer) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  std::vector<uint8_t> model(1000, 1);
+  EXPECT_EQ(object->SetModel(nullptr, 0, 0), 5);
+  EXPECT_EQ(object->SetModel(model.data(), 1000, 1), 5);
+  object->SetFeatureLevel(201, 44);
+  EXPECT_EQ(object->SetModel(model.data(), 1000, 0), 2);
+  EXPECT_EQ(object->GetFeatureLevel(201), 0);
+  EXPECT_EQ(object->SetModel(model.data(), 10, 0), 2);
+  EXPECT_EQ(object->SetReserved(0), 2);
+  EXPECT_EQ(object->SetReserved(1), 5);
+  TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
+  EXPECT_EQ(Process(object, picture, picture), 0);
+}
+
+TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
+  const FaceFindings found;
+  const Object object = Make(&found);
+  FeatureLevels levels = {{10, 20, 30}, 12};
+  object->SetFaceFeatureLevels(201, &levels);
+  EXPECT_EQ(levels.count, 10u);
+  levels = {};
+  EXPECT_EQ(object->GetFaceFeatureLevels(201, &levels), 0);
+  EXPECT_EQ(levels.count, 10u);
+  EXPECT_EQ(levels.level[2], 30u);
+  EXPECT_FALSE(object->IsFeatureSupported(210));
+  object->SetFeatureLevel(210, 50);
+  object->SetFeatureColor(207, 50);
+  EXPECT_EQ(object->GetFeatureLevel(210), 0);
+  EXPECT_EQ(object->GetFeatureColor(207), 0u);
+}
+
+TEST(ImageObject, RunsOutOfMemoryWithoutHarm) {
+  // Every allocation on the way fails once.
+  const FaceFindings found = OneFace(200);
+  std::vector<uint8_t> model(1000, 1);
+  for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_NV21}) {
+    int failures = 0;
+    for (int64_t n = 1; n < 100000; ++n) {
+      const int64_t before = platform::LiveHeapBlocks();
+      TestPicture source(format, 96, 96, 0, 5), destination(format, 96, 96, 0, 6);
+      int32_t set = 0, result = 0;
+      int64_t left;
+      {
+        const Object object = Make(&found);
+        platform::FailAllocation(n);
+        set = object->SetModel(model.data(), 1000, 0);
+        result = Process(object, source, destination);
+        left = platform::FailAllocation(0);
+      }
+      ASSERT_TRUE(set == 2 || set == kErrorNoMemory) << n;
+      ASSERT_TRUE(result == 0 || result == kErrorNoMemory) << n << " " << result;
+      if (result != 0) {
+        ASSERT_TRUE(destination.Pixels() == source.Pixels()) << n;
+      }
+      ASSERT_EQ(platform::LiveHeapBlocks(), before) << n;
+      failures += set != 2 || result != 0;
+      if (left > 0) break;
+    }
+    EXPECT_GE(failures, 3);
+  }
+}
+
+TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
+  const FaceFindings found = OneFace(200);
+  const Object object = Make(&found);
+  std::atomic<bool> stop{false};
+  std::thread setter([&] {
+    const DefaultLevelTable table = {};
+    for (int32_t level = 0; !stop; level = (level + 1) % 100) {
+      object->SetFeatureLevel(201, level);
+      object->SetDefaultLevelTable(&table);
+      object->SetMode(level % 4);
+      object->AddRef();
+      object->Release();
+      EXPECT_GE(object->GetFeatureLevel(201), 0);
+    }
+  });
+  for (int i = 0; i < 20; ++i) {
+    TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
+    EXPECT_EQ(Process(object, picture, picture), 0);
+  }
+  stop = true;
+  setter.join();
+}
+
+TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {
+  Belvista_Image_Algorithm* object = nullptr;
+  ASSERT_EQ(Create_Belvista_Image_Algorithm(1, &object), 2);
+  ASSERT_EQ(Create_Belvista_Image_Algorithm(0, nullptr), 2);
+  ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &object), 0);
+  EXPECT_EQ(object->AddRef(), 2u);
+  EXPECT_EQ(object->Release(), 1u);
+  const int64_t before = platform::LiveHeapBlocks();
+  for (int round = 0; round < 200; ++round) {
+    ASSERT_EQ(object->Init(), 0);
+    ASSERT_EQ(object->Init(), 0);
+    ASSERT_EQ(object->Uninit(), 0);
+  }
+  EXPECT_EQ(platform::LiveHeapBlocks(), before);
+  EXPECT_EQ(object->Release(), 0u);
+}
+
+}  // namespace

@@ -1,0 +1,88 @@
+#include "api/presets.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Person {
+  uint32_t age, gender;
+};
+
+FaceFindings Found(int32_t brightness, std::initializer_list<Person> people) {
+  FaceFindings found;
+  found.brightness = brightness;
+  for (const Person& person : people) {
+    found.age[found.faces.count] = person.age;
+    found.gender[found.faces.count++] = person.gender;
+  }
+  return found;
+}
+
+TEST(Presets, ChosenByAgeGenderCrowdAndBrightness) {
+  constexpr uint32_t kUnknown = 0xFFFFFFFF;
+  using enum PresetColumn;
+  struct Case {
+    FaceFindings found;
+    PresetColumn first;
+  };
+  const Case kCases[] = {
+      {Found(135, {{30, 0}}), kBrightA0},
+      {Found(134, {{30, 0}}), kDimA0},
+      {Found(200, {{5, 1}}), kBrightA1},
+      {Found(200, {{4, 1}}), kBrightChild1},
+      {Found(200, {{4, 0}}), kBrightChild0},
+      {Found(14, {{4, 0}}), kDimChild},
+      {Found(200, {{0, kUnknown}}), kBrightA1},
+      {Found(200, {{30, 1}, {30, 0}}), kBrightA1},
+      {Found(200, {{30, 1}, {30, 1}, {30, 0}}), kBrightA0},  // a crowd with a man
+      {Found(200, {{30, 1}, {30, 1}, {5, 0}}), kBrightA1},
+      {Found(200, {{5, 1}, {30, 1}, {6, 0}}), kBrightA1},
+  };
+  for (const Case& c : kCases) EXPECT_EQ(ChoosePreset(c.found, 0), c.first) << &c - kCases;
+}
+
+TEST(Presets, ReplaceWhatTheApplicationAsked) {
+  FeatureSettings s;
+  FeatureSettings_Reset(&s);
+  s.eBelvista.state = s.eTeethWhite.state = kStateOn;
+  s.eSkinSoften.levels[0] = s.eSkinSoften.levels[1] = 80;
+  s.eSkinTone.tone_e = 12;
+  FeatureSettings dim = s, bright = s, nobody = s;
+  ApplyPresets({}, Found(100, {{30, 0}}), &dim);
+  EXPECT_EQ(dim.eSkinSoften.levels[0], 5);
+  EXPECT_EQ(dim.eSkinSoften.levels[1], 80);
+  EXPECT_EQ(dim.eSkinTone.tone_e, 12);  // the one value a preset of 0 leaves
+  EXPECT_EQ(dim.eLipBeauty.levels2[0], -35);
+  EXPECT_EQ(dim.eLipBeauty.state, kStateOn);
+  EXPECT_EQ(dim.eTeethWhite.state, kStateOff);
+  EXPECT_EQ(dim.eDeblemish.state, kStateOff);
+  EXPECT_EQ(dim.eBelvista.state, kStateOn);
+  EXPECT_EQ(dim.eBelvista.level, 50);
+
+  ApplyPresets({}, Found(135, {{30, 1}, {3, 0}}), &bright);
+  EXPECT_EQ(bright.eSkinSoften.levels[0], 30);
+  EXPECT_EQ(bright.eSkinSoften.levels[1], 0);
+  EXPECT_EQ(bright.eLipBeauty.levels[1], 20);
+  EXPECT_EQ(bright.eBelvista.state, kStateOff);
+  EXPECT_EQ(bright.eDeblemish.state, kStateOff);  // the child's, who comes last
+
+  ApplyPresets({}, Found(0, {}), &nobody);
+  EXPECT_EQ(nobody.eSkinSoften.state, kStateOff);
+  EXPECT_EQ(nobody.eSkinSoften.levels[0], 80);
+}
+
+TEST(Presets, TheApplicationsCellsFillTheGaps) {
+  DefaultLevelTable wanted = {};
+  wanted.cell[45] = 11;  // eye lighting of face 1
+  wanted.cell[47] = 22;  // double eyelid: an adult's preset of 0 comes before it
+  wanted.cell[3] = 33;   // eye brightening: so does 30
+  FeatureSettings s;
+  FeatureSettings_Reset(&s);
+  ApplyPresets(wanted, Found(200, {{30, 0}, {30, 0}}), &s);
+  EXPECT_EQ(s.eEyeLighting.levels[1], 11);
+  EXPECT_EQ(s.eEyeLighting.state, kStateOn);
+  EXPECT_EQ(s.eDoubleEyeLid.level, 0);
+  EXPECT_EQ(s.eEyeBright.levels2[0], 30);
+}
+
+}  // namespace

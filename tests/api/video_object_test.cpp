@@ -1,0 +1,237 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <memory>
+#include <thread>
+
+#include "api/test_picture.h"
+#include "api/video_algorithm.h"
+#include "platform/memory.h"
+
+namespace {
+
+struct Releaser {
+  void operator()(Belvista_Algorithm* object) const { object->Release(); }
+};
+using Object = std::unique_ptr<Belvista_Video_Algorithm_Imp, Releaser>;
+
+// Each stage adds 1 to the first pixel, so that order and number of the stages show.
+std::atomic<int> failing_frame{-1};
+Result Count(EngineContext*, VideoFrame& frame) {
+  const int number = frame.picture.plane[0][0];
+  ++frame.picture.plane[0][1];
+  return number == failing_frame ? -77 : 0;
+}
+Result CountAgain(EngineContext*, VideoFrame& frame) {
+  frame.picture.plane[0][1] = static_cast<uint8_t>(frame.picture.plane[0][1] * 2);
+  return 0;
+}
+constexpr VideoStage kCounting[] = {{"count", Count}, {"count again", CountAgain}};
+
+Object Make(std::span<const VideoStage> stages = kCounting, bool init = true) {
+  Object object(new Belvista_Video_Algorithm_Imp(stages));
+  if (init) {
+    EXPECT_EQ(object->Init(), 0);
+  }
+  return object;
+}
+
+TestPicture Frame(int number, uint32_t format = BELVISTA_NV21, int32_t width = 32) {
+  TestPicture frame(format, width, 24, 0, static_cast<uint32_t>(number));
+  frame.desc.plane[0][0] = static_cast<uint8_t>(number);
+  frame.desc.plane[0][1] = 10;
+  return frame;
+}
+
+int32_t Process(const Object& object, const TestPicture& source, TestPicture& destination, FaceList* faces = nullptr,
+                FaceAttrList* attributes = nullptr) {
+  return object->Process(&source.desc, &destination.desc, faces, faces, attributes, 0);
+}
+
+TEST(VideoObject, ReturnsTheFrameBeforeInOrder) {
+  const Object object = Make();
+  TestPicture out = Frame(0);
+  for (int number = 0; number < 300; ++number) {
+    const TestPicture in = Frame(number);
+    ASSERT_EQ(Process(object, in, out), 0);
+    const int expected = number == 0 ? 0 : number - 1;
+    ASSERT_EQ(out.desc.plane[0][0], expected % 256);
+    ASSERT_EQ(out.desc.plane[0][1], number == 0 ? 10 : 22);
+    ASSERT_TRUE(std::equal(out.desc.plane[0] + 2, out.desc.plane[0] + 700, Frame(expected).desc.plane[0] + 2));
+  }
+}
+
+TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
+  const Object object = Make(kCounting, false);
+  EXPECT_EQ(object->ResetPipeline(), 0);  // nothing is on its way
+  ASSERT_EQ(object->Init(), 0);
+  TestPicture out = Frame(0);
+  constexpr int kReturned[] = {0, 0, 2, 2, 3};
+  for (int number = 0; number < 5; ++number) {
+    if (number == 2) object->ResetPipeline();
+    ASSERT_EQ(Process(object, Frame(number), out), 0);
+    EXPECT_EQ(out.desc.plane[0][0], kReturned[number]);
+    EXPECT_EQ(out.desc.plane[0][1], number == 0 || number == 2 ? 10 : 22);
+  }
+}
+
+TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
+  const Object object = Make();
+  TestPicture out = Frame(0), wide = Frame(1, BELVISTA_NV21, 64), other = Frame(1, BELVISTA_NV12);
+  ASSERT_EQ(Process(object, Frame(0), out), 0);
+  const std::vector<uint8_t> before = wide.Pixels();
+  TestPicture wide_out = Frame(9, BELVISTA_NV21, 64);
+  const std::vector<uint8_t> untouched = wide_out.Pixels();
+  EXPECT_EQ(Process(object, wide, wide_out), 2);
+  EXPECT_TRUE(wide_out.Pixels() == untouched);
+  EXPECT_EQ(Process(object, other, other), 2);
+  EXPECT_EQ(Process(object, Frame(1), wide_out), kErrorOtherWidth);
+  EXPECT_EQ(Process(object, Frame(1), other), kErrorOtherWidth);
+  EXPECT_EQ(Process(object, Frame(1), out), 0);
+  EXPECT_EQ(out.desc.plane[0][0], 0);
+  EXPECT_EQ(object->Init(), 5);
+  EXPECT_EQ(object->Uninit(), 0);
+  EXPECT_EQ(object->Uninit(), 5);
+  EXPECT_EQ(Process(object, wide, wide_out), 5);
+  EXPECT_TRUE(wide_out.Pixels() == before);
+  ASSERT_EQ(object->Init(), 0);
+  EXPECT_EQ(Process(object, wide, wide), 0);
+}
+
+TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
+  const Object object = Make();
+  failing_frame = 2;
+  TestPicture out = Frame(0);
+  for (int number = 0; number < 6; ++number) {
+    FaceList faces = {};
+    FaceAttrList attributes = {};
+    attributes.count = 7;
+    faces.count = static_cast<uint32_t>(number);
+    const TestPicture in = Frame(number);
+    EXPECT_EQ(object->Process(&in.desc, &out.desc, number == 3 ? nullptr : &faces, &faces, &attributes, 0),
+              number == 3 ? -77 : 0);
+    constexpr uint32_t kReturned[] = {0, 0, 1, 2, 0, 4};  // a frame without a list has no faces; four at most
+    EXPECT_EQ(faces.count, kReturned[number]);
+    EXPECT_EQ(attributes.count, 0u);
+  }
+  failing_frame = -1;
+}
+
+TEST(VideoObject, EveryProcessedFormatComesBack) {
+  constexpr VideoStage kIdle[] = {{"idle", [](EngineContext*, VideoFrame&) -> Result { return 0; }}};
+  for (const uint32_t format : {0x501, 0x801, 0x802, 0x601, 0x605, 0x201, 0x302, 0x305, 0x503, 0x204, 0x401, 0x805,
+                                0x602, 0x603, 0x604, 0x101, 0x105, 0x304}) {
+    SCOPED_TRACE(testing::Message() << std::hex << format);
+    const Object object = Make(kIdle);
+    const bool exact = format == 0x501 || format == 0x801 || format == 0x802 || format == 0x601 || format == 0x605;
+    for (int number = 0; number < 3; ++number) {
+      TestPicture in(format, 35, 25, 3, 1), out(format, 35, 25, 6, 2);
+      const bool words = format == BELVISTA_RGB565 || format == BELVISTA_BGR565;
+      size_t next = 0;
+      if (!exact) in.Each([&](uint8_t& value) { value = words ? next++ % 2 == 0 ? 0x10 : 0x84 : 0x80; });
+      EXPECT_EQ(Process(object, in, out), 0);
+      EXPECT_TRUE(out.GuardsHold());
+      std::vector<uint8_t> is = out.Pixels(), should = in.Pixels();
+      if (format == BELVISTA_QUARTER_CHROMA) is.resize(35 * 25), should.resize(35 * 25);  // half its chroma is unused
+      for (size_t i = 0; i < is.size(); ++i) {
+        const bool alpha = format == 0x304 ? i % 4 == 0 : (format == 0x302 || format == 0x305) && i % 4 == 3;
+        if (alpha) is[i] = should[i];
+      }
+      EXPECT_LE(LargestDifference(is, should), exact ? 0 : 8);
+    }
+  }
+  const Object object = Make();
+  TestPicture grey(BELVISTA_GREY, 9, 9, 0, 1), copy(BELVISTA_GREY, 9, 9, 0, 2);
+  EXPECT_EQ(Process(object, grey, copy), 3);
+  EXPECT_TRUE(copy.Pixels() == grey.Pixels());
+}
+
+TEST(VideoObject, TakesTwoFeaturesFromTheConfiguration) {
+  const Object object = Make(kCounting, false);
+  object->SetFeatureLevel(201, 50);
+  object->SetFeatureLevel(213, 50);
+  EXPECT_EQ(object->GetFeatureLevel(201), 50);
+  EXPECT_EQ(object->GetFeatureLevel(213), 0);
+  FeatureLevels levels = {{1, 2, 3, 4, 5}, 7};
+  object->SetFaceFeatureLevels(201, &levels);
+  EXPECT_EQ(levels.count, 4u);
+  EXPECT_EQ(object->SetModel(nullptr, 0, 0), 2);
+  EXPECT_EQ(object->GetFeatureLevel(201), 0);
+  const uint32_t smooth[] = {9, 1, 70, 0, 0, 0, 6, 1, 30, 0, 0, 0};
+  EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), sizeof smooth, 0), 0);
+  EXPECT_EQ(object->GetFeatureLevel(201), 70);
+  EXPECT_EQ(object->GetFeatureLevel(251), 30);
+  EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), 9, 0), -1508);
+  EXPECT_EQ(object->SetReserved(0), 5);
+}
+
+TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
+  int failures = 0;
+  for (int64_t n = 1;; ++n) {
+    ASSERT_LT(n, 10000);
+    const int64_t before = platform::LiveHeapBlocks();
+    int64_t left;
+    {
+      const Object object = Make(kCounting, false);
+      platform::FailAllocation(n);
+      const int32_t started = object->Init();
+      ASSERT_TRUE(started == 0 || started == kErrorNoMemory) << started;
+      TestPicture out = Frame(7);
+      for (int number = 0; number < 3; ++number) {
+        const TestPicture in = Frame(number);
+        const int32_t result = Process(object, in, out);
+        ASSERT_TRUE(result == 0 || result == (started == 0 ? kErrorNoMemory : 5)) << result;
+        if (result != 0) {
+          ASSERT_TRUE(out.Pixels() == in.Pixels());
+        }
+        failures += result != 0;
+      }
+      left = platform::FailAllocation(0);
+    }
+    ASSERT_EQ(platform::LiveHeapBlocks(), before);
+    if (left > 0) break;
+  }
+  EXPECT_GE(failures, 4);
+}
+
+int Threads() {
+  int count = 0;
+  for ([[maybe_unused]] const auto& entry : std::filesystem::directory_iterator("/proc/self/task")) ++count;
+  return count;
+}
+
+TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
+  const int64_t blocks = platform::LiveHeapBlocks();
+  {
+    const Object object = Make(VideoStages(), false);
+    for (int round = 0; round < 200; ++round) {
+      ASSERT_EQ(object->Init(), 0);
+      TestPicture out = Frame(0);
+      if (round % 50 == 0) Process(object, Frame(1), out);
+      ASSERT_EQ(object->Uninit(), 0);
+    }
+    EXPECT_EQ(Threads(), 1);
+  }
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
+}
+
+TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
+  for (int round = 0; round < 5; ++round) {
+    const Object object = Make(VideoStages());
+    std::atomic<bool> stop{false};
+    std::thread setter([&] {
+      const DefaultLevelTable table = {};
+      for (int32_t level = 0; !stop; level = (level + 1) % 100) {
+        object->SetFeatureLevel(201, level);
+        object->SetDefaultLevelTable(&table);
+      }
+    });
+    TestPicture out = Frame(0);
+    for (int number = 0; number < 10; ++number) EXPECT_EQ(Process(object, Frame(number), out), 0);
+    stop = true;
+    setter.join();
+  }
+}
+
+}  // namespace

@@ -1,0 +1,146 @@
+#include "engine/pass.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace {
+
+std::vector<std::string> heard;
+void Listen(const char* text) { heard.push_back(text); }
+
+struct DestroyEngine {
+  void operator()(EngineContext* engine) const { Nimbrel_Destroy(engine); }
+};
+
+class Pass : public testing::Test {
+ protected:
+  static constexpr int kSide = 64;
+
+  Pass() : pixels_(kSide * kSide * 3 / 2, 120) {
+    heard.clear();
+    Nimbrel_SetLogCallback(Listen);
+    EngineContext* made = nullptr;
+    EXPECT_EQ(Nimbrel_Create(nullptr, &made, nullptr, 0), 0);
+    engine.reset(made);
+    picture = {BELVISTA_NV21, kSide, kSide, 0, {pixels_.data(), pixels_.data() + kSide * kSide}, {kSide, kSide}};
+    FeatureSettings_Reset(&settings);
+  }
+  ~Pass() override { Nimbrel_SetLogCallback(nullptr); }
+
+  void Prepare(int64_t count) {
+    EngineFaceList faces = {};
+    faces.count = count;
+    LandmarkSet sets[10];
+    for (int face = 0; face < 10; ++face) {
+      faces.rect[face] = {10, 10, 50, 50};
+      sets[face] = {points_, 154, nullptr};
+    }
+    for (int i = 0; i < 154; ++i) points_[i][0] = points_[i][1] = 20 + static_cast<float>(i) / 8;
+    ASSERT_EQ(Nimbrel_PrepareFrame(engine.get(), &picture, &faces, sets, nullptr, nullptr, nullptr, kFrameStill), 0);
+    heard.clear();
+  }
+
+  // The names of the steps that ran, with the face where there is one.
+  static std::string Steps() {
+    std::string all;
+    for (const std::string& line : heard) {
+      const size_t name = line.find(", "), end = line.find(": ");
+      if (line.rfind("step ", 0) == 0 && !line.ends_with("skipped"))
+        all += line.substr(name + 2, end - name - 2) + "; ";
+    }
+    return all;
+  }
+
+  std::unique_ptr<EngineContext, DestroyEngine> engine;
+  ImageDesc picture;
+  FeatureSettings settings;
+
+ private:
+  std::vector<uint8_t> pixels_;
+  float points_[154][2];
+};
+
+TEST_F(Pass, CreationNamesEveryModule) { EXPECT_EQ(heard.size(), 53u); }
+
+TEST_F(Pass, RunsEverythingInItsOrder) {
+  Prepare(2);
+  for (const BlockRow& block : SettingsBlocks()) StateOf(&settings, block) = kStateOn;
+  ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  const std::string makeup =
+      "eye colour, face #; contact lens, face #; catch light, face #; double eyelid, face #; eye shadow, face #; "
+      "eyeliner, face #; "
+      "eyelash, face #; blush, face #; ";
+  std::string expected =
+      "whole-portrait retouch; blemish removal; skin tone; automatic skin tone; skin smoothing; lipstick, face 0; lip "
+      "beauty, face 0; lipstick, face 1; lip beauty, face 1; under-eye bags; lying silkworm; eye brightening; eye "
+      "lighting; pupil line; teeth "
+      "whitening; shine removal; foundation; eyebrow dye; eyebrow; ";
+  for (const char face : {'0', '1'})
+    for (const char letter : makeup) expected += letter == '#' ? face : letter;
+  EXPECT_EQ(Steps(), expected + "skin gloss; face reshaping; ");
+}
+
+TEST_F(Pass, WithoutFacesOnlyWhatNeedsNone) {
+  Prepare(0);
+  settings.eSkinSoften.state = settings.eEyeBright.state = settings.eBlush.state = kStateOn;
+  ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  EXPECT_EQ(Steps(), "face reshaping; ");
+}
+
+TEST_F(Pass, AStepThatThrowsDoesNotStopIt) {
+  Prepare(1);
+  engine::SetTestStep([](ImageDesc&) { throw std::runtime_error("on purpose"); });
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  engine::SetTestStep(nullptr);
+  EXPECT_NE(std::find(heard.begin(), heard.end(), "test step: stopped by an exception"), heard.end());
+}
+
+TEST_F(Pass, ProgressMayStopIt) {
+  Prepare(1);
+  std::vector<int64_t> told;
+  const auto tell = [](int64_t percent, int64_t, void* user) -> int64_t {
+    static_cast<std::vector<int64_t>*>(user)->push_back(percent);
+    return percent == 16 ? -5 : 0;
+  };
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, tell, &told), -5);
+  EXPECT_EQ(told, (std::vector<int64_t>{4, 8, 12, 16}));
+}
+
+TEST_F(Pass, BadPictures) {
+  Prepare(1);
+  ImageDesc other = picture;
+  other.width = 62;
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &other, nullptr, nullptr), kErrorOtherWidth);
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, nullptr, nullptr, nullptr), kErrorInvalidArgument);
+  std::vector<uint8_t> one(kSide * kSide * 3), two(kSide * kSide * 3);
+  ImageDesc bgr = {BELVISTA_BGR888, kSide, kSide, 0, {one.data()}, {kSide * 3}}, copy = bgr;
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &bgr, &settings, &copy, nullptr, nullptr), 0);
+  copy.plane[0] = two.data();
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &bgr, &settings, &copy, nullptr, nullptr), kErrorUnsupportedFormat);
+}
+
+TEST(PassArithmetic, SkinToneSplit) {
+  struct Case {
+    int64_t strength, split;
+    uint32_t fairness, vibrance;
+  };
+  for (const Case& c : {Case{80, -50, 36, 8}, {80, 50, 0, 40}, {80, 0, 0, 0}, {33, -33, 9, 2}}) {
+    const engine::ToneSplit split = engine::SplitTone(c.strength, c.split);
+    EXPECT_EQ(split.fairness, c.fairness);
+    EXPECT_EQ(split.vibrance, c.vibrance);
+  }
+}
+
+TEST(PassArithmetic, LowerLid) {
+  const MakeupTemplate material = {};
+  EXPECT_FALSE(engine::DrawsLowerLid(kStateOn, &material, nullptr));
+  EXPECT_TRUE(engine::DrawsLowerLid(kStateOn, nullptr, nullptr));
+  EXPECT_TRUE(engine::DrawsLowerLid(kStateOn, &material, &material));
+  EXPECT_FALSE(engine::DrawsLowerLid(kStateOff, nullptr, &material));
+}
+
+}  // namespace

@@ -1,0 +1,159 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "engine/engine.h"
+#include "platform/memory.h"
+
+namespace {
+
+struct DestroyEngine {
+  void operator()(EngineContext* engine) const { Nimbrel_Destroy(engine); }
+};
+
+class Prepare : public testing::Test {
+ protected:
+  static constexpr int kSide = 64;
+
+  Prepare() : pixels_(kSide * kSide * 3 / 2, 120) {
+    EngineContext* made = nullptr;
+    EXPECT_EQ(Nimbrel_Create(nullptr, &made, nullptr, 0), 0);
+    engine.reset(made);
+    picture = {BELVISTA_NV21, kSide, kSide, 0, {pixels_.data(), pixels_.data() + kSide * kSide}, {kSide, kSide}};
+    for (int face = 0; face < 10; ++face) {
+      faces.rect[face] = {10, 10, 50, 50};
+      sets[face] = {points[face], 154, nullptr};
+      for (int i = 0; i < 154; ++i) {
+        points[face][i][0] = 20 + static_cast<float>(i % 20);
+        points[face][i][1] = 20 + static_cast<float>(i / 8);
+      }
+    }
+  }
+  Result Run(int64_t count, uint32_t flags = kFrameStill) {
+    faces.count = count;
+    return Nimbrel_PrepareFrame(engine.get(), &picture, &faces, sets, nullptr, &settings, &view, flags);
+  }
+
+  std::unique_ptr<EngineContext, DestroyEngine> engine;
+  ImageDesc picture;
+  EngineFaceList faces = {};
+  float points[10][154][2];
+  LandmarkSet sets[10];
+  FeatureSettings settings;
+  EngineFaceView view;
+
+ private:
+  std::vector<uint8_t> pixels_;
+};
+
+TEST_F(Prepare, OneFaceWithoutLandmarksCostsOnlyItself) {
+  points[0][70][1] = std::numeric_limits<float>::quiet_NaN();
+  sets[1].count = 121;
+  ASSERT_EQ(Run(3), 0);
+  EXPECT_EQ(view.landmarks[0].count, 0);
+  EXPECT_EQ(view.landmarks[1].count, 0);
+  EXPECT_EQ(view.landmarks[2].count, 154);
+  EXPECT_EQ(engine->feature_landmarks[2].count, 122);
+  EXPECT_EQ(engine->frame_flags & kFrameModeMask, 0u);
+  EXPECT_EQ(settings.eLipstick.state, kStateOff);
+
+  points[2][0][0] = INFINITY;
+  ASSERT_EQ(Run(3), 0);
+  EXPECT_EQ(engine->frame_flags & kFrameModeMask, 2u);
+  EXPECT_EQ(settings.eLipstick.state, kStateLocked);
+  EXPECT_EQ(settings.eRemoveShine.state, kStateOff);
+}
+
+TEST_F(Prepare, FacesAreHeldInsideThePicture) {
+  faces.rect[0] = {-5, -7, 90, 64};
+  points[0][3][0] = -4;
+  points[0][4][1] = 99;
+  sets[0].count = 400;  // the store holds 154
+  ASSERT_EQ(Run(12), 0);
+  EXPECT_EQ(view.count, 10);
+  EXPECT_EQ(view.rects[0].left, 0);
+  EXPECT_EQ(view.rects[0].right, 63);
+  EXPECT_EQ(view.rects[0].bottom, 63);
+  EXPECT_EQ(view.landmarks[0].count, 154);
+  EXPECT_EQ(view.landmarks[0].points[3][0], -4);
+  EXPECT_EQ(engine->feature_landmarks[0].point[3][0], 0);
+  EXPECT_EQ(engine->feature_landmarks[0].point[4][1], 63);
+}
+
+TEST_F(Prepare, MeasuresIrises) {
+  const float centres[2][2] = {{25.7f, 30}, {40, 31.2f}};
+  for (int eye = 0; eye < 2; ++eye) {
+    std::copy_n(centres[eye], 2, points[0][120 + eye]);
+    for (int i = 0; i < 16; ++i) {
+      const float angle = static_cast<float>(i) * 0.392699f;
+      points[0][122 + 16 * eye + i][0] = std::trunc(centres[eye][0]) + 5 * std::cos(angle);
+      points[0][122 + 16 * eye + i][1] = std::trunc(centres[eye][1]) + 5 * std::sin(angle);
+    }
+  }
+  sets[1].count = 122;
+  ASSERT_EQ(Run(2), 0);
+  EXPECT_EQ(view.eyes[0].x1, 25);
+  EXPECT_EQ(view.eyes[0].radius1, 5);
+  EXPECT_EQ(view.eyes[0].radius2, 5);
+  EXPECT_EQ(view.eyes[1].radius1, 0);
+  ASSERT_EQ(Run(1, kFrameStill & ~uint32_t{kFrameEyeRecords}), 0);
+  EXPECT_EQ(view.eyes[0].radius1, 0);
+}
+
+TEST_F(Prepare, AnotherModeMakesAnotherCompositeContext) {
+  // A frame without faces and without a way to live with that has no masks, but a context.
+  uint32_t flags = kFrameStill;
+  for (const uint32_t bit : {kFrameFaceless, kFrameVideo, kFrameGuidedMask}) {
+    ASSERT_EQ(Run(1, flags), 0);
+    ASSERT_NE(engine->corvane, nullptr);
+    const int64_t mode = engine->corvane_mode;
+    engine->corvane->global_param = 77;
+    ASSERT_EQ(Run(1, flags), 0);
+    EXPECT_EQ(engine->corvane->global_param, 77);
+    flags ^= bit;
+    ASSERT_EQ(Run(1, flags), 0);
+    ASSERT_NE(engine->corvane, nullptr);
+    EXPECT_NE(engine->corvane_mode, mode);
+    EXPECT_NE(engine->corvane->global_param, 77);
+  }
+}
+
+TEST_F(Prepare, NoFacesExpected) {
+  ASSERT_EQ(Run(0, kFrameStill | 3), 0);
+  EXPECT_EQ(settings.eRemoveShine.state, kStateLocked);
+  EXPECT_EQ(settings.eBlush.state, kStateLocked);
+  EXPECT_EQ(settings.eSkinSoften.state, kStateOff);
+  ASSERT_EQ(Run(0, kFrameStill), 0);
+  EXPECT_EQ(settings.eBlush.state, kStateOff);
+  EXPECT_EQ(Run(1, (kFrameStill & ~uint32_t{kFrameMaskModeMask}) | kFrameNoMasks), 0);
+  EXPECT_EQ(engine->skin_mask_view.buffer, nullptr);
+}
+
+TEST_F(Prepare, BadArguments) {
+  picture.width = 0;
+  EXPECT_EQ(Run(1), kErrorInvalidArgument);
+  EXPECT_EQ(Nimbrel_PrepareFrame(engine.get(), nullptr, &faces, sets, nullptr, nullptr, nullptr, 0),
+            kErrorInvalidArgument);
+  EXPECT_EQ(Nimbrel_PrepareFrame(nullptr, &picture, &faces, sets, nullptr, nullptr, nullptr, 0), kErrorInvalidArgument);
+  EXPECT_EQ(Nimbrel_SetFaces(engine.get(), nullptr), kErrorInvalidArgument);
+  int64_t count = -1;
+  Nimbrel_GetFaceLandmarks(engine.get(), 10, nullptr, &count, nullptr);
+  Nimbrel_GetFaceLandmarks(engine.get(), -1, nullptr, &count, nullptr);
+  EXPECT_EQ(count, -1);
+}
+
+TEST_F(Prepare, OutOfMemoryEndsItOrCostsAFeature) {
+  for (int64_t n = 1;; ++n) {
+    platform::FailAllocation(n);
+    const Result result = Run(2);
+    const int64_t left = platform::FailAllocation(0);
+    ASSERT_TRUE(result == 0 || result == kErrorNoMemory) << result;
+    if (left > 0) break;
+    ASSERT_LT(n, 10000);
+  }
+}
+
+}  // namespace

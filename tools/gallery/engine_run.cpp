@@ -1,0 +1,94 @@
+#include "tools/gallery/engine_run.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <fstream>
+#include <iterator>
+
+#include "engine/config.h"
+
+namespace {
+
+std::atomic<bool> missing{false};
+
+// Every call that fails is logged with its result.
+void Listen(const char* text) {
+  const std::string line = text;
+  const std::string result = ": " + std::to_string(kErrorNotThere);
+  if (line.size() > result.size() && line.ends_with(result)) missing = true;
+}
+
+}  // namespace
+
+EngineRun::EngineRun(const Task& task) : task_(task), faces_(task.faces) {
+  Nimbrel_SetTimeCallback(Belvista_NowMs);
+  if (Nimbrel_Create(nullptr, &engine_, nullptr, 0) != 0) {
+    problem_ = "no memory for the engine";
+    return;
+  }
+  if (task.find_faces) {
+    const std::unique_ptr<FaceAnalysis> analysis = MakeFaceAnalysis();
+    Picture photo = task.photo;
+    const int32_t result = analysis->Start();
+    if (result == 0) analysis->Find(DescOf(&photo), 0, &found_);
+    if (result != 0 || found_.faces.count == 0)
+      problem_ = task.name + ": no face found, result " + std::to_string(result);
+    for (int i = 0; i < found_.faces.count; ++i) {
+      GalleryFace face;
+      std::copy_n(*found_.points[i], 2 * 154, *face.points);
+      face.box = found_.faces.rect[i];
+      face.roll = static_cast<int>(found_.faces.roll[i]);
+      faces_.push_back(face);
+    }
+  } else {
+    found_.faces.count = std::min<int64_t>(static_cast<int64_t>(faces_.size()), 10);
+    for (int i = 0; i < found_.faces.count; ++i) {
+      found_.faces.rect[i] = faces_[i].box;
+      found_.faces.roll[i] = faces_[i].roll;
+      std::copy_n(*faces_[i].points, 2 * 154, *found_.points[i]);
+    }
+  }
+  if (task.look.empty()) return;
+  std::ifstream file(task.look, std::ios::binary);
+  const std::vector<char> bytes((std::istreambuf_iterator<char>(file)), {});
+  if (bytes.empty() || Nimbrel_ParseConfig(engine_, &look_, reinterpret_cast<const uint8_t*>(bytes.data()),
+                                           static_cast<int64_t>(bytes.size())) != 0)
+    problem_ = task.look + ": not a configuration buffer";
+}
+
+FeatureSettings EngineRun::Settings() const {
+  Belvista_ParamStore store;
+  FeatureSettings& settings = *store.Settings();
+  if (task_.look.empty())
+    SetEngineDefaults(&settings);
+  else
+    settings = look_;
+  store.SetLevel(FEATURE_EYE_LIGHTING_MODE, 0, 0);  // both bring their textures
+  store.SetLevel(FEATURE_SKIN_GLOSS, 0, 0);
+  for (const BlockRow& block : SettingsBlocks()) StateOf(&settings, block) = kStateOff;
+  return settings;
+}
+
+Picture EngineRun::Retouch(const FeatureSettings& settings) {
+  missing = false;
+  Picture photo = task_.photo;
+  const ImageDesc source = DescOf(&photo), part = CVT_EvenPart(source);
+  ImageDesc before, after;
+  const MemBlock<uint8_t> first = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &before);
+  const MemBlock<uint8_t> second = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &after);
+  if (!first || !second || bridge_.ToWork(part, before) != 0) return photo;
+  imgconv::CopyRows(before, after);
+
+  LandmarkSet landmarks[10];
+  for (int i = 0; i < 10; ++i) landmarks[i] = {found_.points[i], 154, found_.hidden[i]};
+  Nimbrel_PrepareFrame(engine_, &after, &found_.faces, landmarks, nullptr, nullptr, nullptr,
+                       task_.video ? kFrameVideoStill : kFrameStill);
+  Nimbrel_SetLogCallback(Listen);
+  Nimbrel_ApplyFeatures(engine_, &after, &settings, &after, nullptr, nullptr);
+  Nimbrel_SetLogCallback(nullptr);
+  bridge_.MergeHome(source, before, after, source);
+  return photo;
+}
+
+bool EngineRun::not_there() const { return missing; }

@@ -1,0 +1,39 @@
+// The beauty engine on the gallery's photo, the way the image object drives it.
+#pragma once
+
+#include <string>
+
+#include "api/caller_picture.h"
+#include "api/face_analysis.h"
+#include "api/param_store.h"
+#include "engine/engine.h"
+#include "tools/gallery/gallery.h"
+
+class EngineRun {
+ public:
+  // Takes the task's faces, or finds them.
+  explicit EngineRun(const Task& task);
+  ~EngineRun() { Nimbrel_Destroy(engine_); }
+  EngineRun(const EngineRun&) = delete;
+  EngineRun& operator=(const EngineRun&) = delete;
+
+  const std::string& problem() const { return problem_; }  // empty: ready
+  const std::vector<GalleryFace>& faces() const { return faces_; }
+  const EngineContext& engine() const { return *engine_; }
+
+  // Colours, materials and textures as the look file or the engine has them, every feature off.
+  FeatureSettings Settings() const;
+  // Prepares the photo, applies the settings, and gives back the retouched photo.
+  Picture Retouch(const FeatureSettings& settings);
+  // Modules that answered "not there" during the last retouch.
+  bool not_there() const;
+
+ private:
+  const Task& task_;
+  EngineContext* engine_ = nullptr;
+  FaceFindings found_;
+  std::vector<GalleryFace> faces_;
+  FeatureSettings look_ = {};
+  std::string problem_;
+  Bridge bridge_;
+};
