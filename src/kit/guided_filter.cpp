@@ -215,7 +215,8 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
   if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
   if (radius < 1 || radius > kMaxRadius || !(eps > 0) || (s != 1 && s != 2 && s != 4)) return kErrorInvalidArgument;
   if (level <= 0) return 0;
-  const int64_t k = std::min(radius, s), small_radius = std::max<int64_t>(1, radius / k);
+  // Coefficients can be enlarged two or four times.
+  const int64_t k = radius < s ? std::min<int64_t>(radius, 2) : s, small_radius = radius / k;
   OwnedBuffer own_guide, own_in;
   BK_Buffer small_guide, small_in;
   Result result = Reduce(memory, *guide, k, &own_guide, &small_guide);
@@ -307,7 +308,7 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
                             int64_t radius, int64_t s, int64_t level, float eps) {
   if (i == nullptr || p == nullptr || w == nullptr || d == nullptr || radius < 1 || radius > kMaxRadius || !(eps > 0))
     return kErrorInvalidArgument;
-  const int64_t width = i->width, height = i->height, k = std::min(radius, s);
+  const int64_t width = i->width, height = i->height, k = radius < s ? std::min<int64_t>(radius, 2) : s;
   if (width != p->width || height != p->height || width != d->width || height != d->height)
     return kErrorInvalidArgument;
   if (level <= 0) return 0;

@@ -35,8 +35,8 @@ constexpr Layout kLayouts[] = {
   {BK_FMT_I444,         10, 0x10200013, 0x604, 3, {2, 2, 2}, 0, 0, true,  true,  false, 3, {Full(0), Full(1), Full(2)}},
   {BK_FMT_BGR_PLANES,   -1, 0x10400013, 0,     3, {2, 2, 2}, 0, 0, true,  false, true,  3, {Full(0), Full(1), Full(2)}},
   {BK_FMT_RGB,          15, 0x600013,   0x204, 1, {6, 0, 0}, 0, 0, false, false, false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
-  {BK_FMT_RGB565,       -1, 0,          0x101, 1, {4, 0, 0}, 0, 0, false, false, false, 0, {}},
-  {0,                   -1, 0x1600013,  0x105, 1, {4, 0, 0}, 0, 0, false, false, false, 0, {}},
+  {BK_FMT_RGB565,       -1, 0,          0x101, 1, {4, 0, 0}, 0, 0, false, false, false, 0, {Full(0, 2)}},
+  {0,                   -1, 0x1600013,  0x105, 1, {4, 0, 0}, 0, 0, false, false, false, 0, {Full(0, 2)}},
   {0,                   -1, 0x400013,   0,     1, {6, 0, 0}, 0, 0, false, false, false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
   {0,                   -1, 0x800013,   0,     1, {6, 0, 0}, 0, 0, false, false, false, 3, {kBytes[0], kBytes[1], kBytes[2]}},
 };

@@ -1,0 +1,128 @@
+#include "kit/buffer.h"
+
+#include <algorithm>
+
+#include "kit/support.h"
+
+using namespace kit_test;
+
+namespace {
+
+TEST(KitBuffer, FloatsAndBack) {
+  uint8_t bytes[256], back[256];
+  float floats[256];
+  for (int i = 0; i < 256; ++i) bytes[i] = static_cast<uint8_t>(i);
+  const BK_Buffer from = {bytes, BK_U8, 256, 1, 256};
+  BK_Buffer middle = {reinterpret_cast<uint8_t*>(floats), BK_F32, 256, 1, 256}, to = {back, BK_U8, 256, 1, 256};
+  ASSERT_EQ(BK_ConvertBufferU8F32(&from, &middle), 0);
+  ASSERT_EQ(BK_ConvertBufferU8F32(&middle, &to), 0);
+  EXPECT_TRUE(std::equal(bytes, bytes + 256, back));
+  floats[0] = 1.2f, floats[1] = -0.5f;
+  ASSERT_EQ(BK_ConvertBufferU8F32(&middle, &to), 0);
+  EXPECT_EQ(back[0], 50);
+  EXPECT_EQ(back[1], 0);
+}
+
+TEST(KitBuffer, Blends) {
+  Bytes a(30, 4), mask(30, 4), b(30, 4), out(30, 4), expected(30, 4);
+  expected.Fill([&](int64_t x, int64_t y) {
+    const int m = mask.At(x, y);
+    return ((256 - m) * b.At(x, y) + m * a.At(x, y) + 128) >> 8;
+  });
+  const BK_Buffer one = a.Buffer(), other = b.Buffer();
+  const BK_Plane weights = mask.Plane();
+  BK_Buffer to = out.Buffer();
+  ASSERT_EQ(BK_BlendBuffersByMask(&one, &weights, &other, &to), 0);
+  out.Expect(expected, "blend");
+}
+
+TEST(KitBuffer, Lightens) {
+  for (const uint32_t format : {BK_FMT_BGR, BK_FMT_GREY, BK_FMT_NV21}) {
+    Picture picture(format, 8, 2);
+    const bool grey = format == BK_FMT_GREY;
+    for (const auto& [before, after] : {std::pair{0, 0}, {255, 255}, {100, 0}}) {
+      picture.Fill([&, value = before](int64_t, int64_t) {
+        return static_cast<uint32_t>(format == BK_FMT_NV21 ? value << 16 | 0x8080
+                                     : grey                ? value << 16
+                                                           : value * 0x010101);
+      });
+      ASSERT_EQ(BK_BrightenByCurve(nullptr, nullptr, picture.get(), 100), 0);
+      const auto level = static_cast<int>(picture.Pixel(3, 1) >> 16);
+      EXPECT_TRUE(before == 100 ? level > 120 : level == after) << level;
+    }
+  }
+  // Half strength by a mask at half size.
+  Picture dark(BK_FMT_GREY, 8, 4);
+  dark.Fill([](int64_t, int64_t) { return 100 << 16; });
+  Bytes half(4, 2);
+  half.Fill([](int64_t x, int64_t) { return x < 2 ? 0 : 128; });
+  const BK_Plane mask = half.Plane();
+  ASSERT_EQ(BK_BrightenByCurve(nullptr, &mask, dark.get(), 100), 0);
+  EXPECT_EQ(dark.Pixel(0, 0) >> 16, 100u);
+  EXPECT_GT(dark.Pixel(7, 3) >> 16, 110u);
+}
+
+TEST(KitBuffer, LumaOutAndIn) {
+  for (const uint32_t format : {BK_FMT_GREY, BK_FMT_YUV, BK_FMT_YUYV, BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21}) {
+    Picture picture(format, 10, 6), expected = picture;
+    Bytes own(10, 6);
+    BK_Image grey = own.Grey();
+    ASSERT_EQ(BK_ExchangeLuma(picture.get(), &grey, 0, nullptr), 0);
+    for (int64_t y = 0; y < 6; ++y)
+      for (int64_t x = 0; x < 10; ++x) ASSERT_EQ(BK_GetPixel(&grey, x, y), picture.Pixel(x, y) & 0xFF0000);
+    Bytes changed(10, 6);
+    BK_Image source = changed.Grey();
+    const BK_Margins margins = {3, 3, 1, 2};
+    for (int64_t y = 1; y < 4; ++y)
+      for (int64_t x = 0; x < 10; ++x)
+        BK_SetPixel(expected.get(), x, y,
+                    static_cast<uint32_t>(changed.At(x, y) << 16) | (picture.Pixel(x, y) & 0xFFFF));
+    ASSERT_EQ(BK_ExchangeLuma(picture.get(), &source, 1, &margins), 0);
+    picture.Expect(expected, "luma");
+  }
+  Picture picture(BK_FMT_YUV, 10, 6);
+  Bytes small(9, 6);
+  BK_Image grey = small.Grey();
+  EXPECT_EQ(BK_ExchangeLuma(picture.get(), &grey, 0, nullptr), kErrorInvalidArgument);
+  EXPECT_EQ(BK_ExchangeLuma(picture.get(), &grey, 1, nullptr), kErrorInvalidArgument);
+}
+
+TEST(KitBuffer, ChromaOutAndIn) {
+  for (const uint32_t format : {BK_FMT_YUYV, BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21}) {
+    const bool packed = format == BK_FMT_YUYV;
+    Picture picture(format, 12, 8);
+    Bytes u(6, 4), v(6, 4);
+    BK_Buffer planes[] = {u.Buffer(), v.Buffer()};
+    ASSERT_EQ(BK_ExchangeChroma(picture.get(), &planes[0], &planes[1], 0, nullptr), 0);
+    for (int64_t y = 0; y < 4; ++y)
+      for (int64_t x = 0; x < 6; ++x) {
+        const uint32_t upper = picture.Pixel(2 * x, 2 * y), lower = picture.Pixel(2 * x, 2 * y + 1);
+        const auto mean = [&](int shift) { return ((upper >> shift & 255) + (lower >> shift & 255) + 1) >> 1; };
+        ASSERT_EQ(u.At(x, y), packed ? mean(8) : upper >> 8 & 255);
+        ASSERT_EQ(v.At(x, y), packed ? mean(0) : upper & 255);
+      }
+    const Picture before = picture;
+    Bytes new_u(6, 4), new_v(6, 4);
+    planes[0] = new_u.Buffer(), planes[1] = new_v.Buffer();
+    const BK_Margins margins = {2, 4, 0, 2};
+    ASSERT_EQ(BK_ExchangeChroma(picture.get(), &planes[0], &planes[1], 1, &margins), 0);
+    for (int64_t y = 0; y < 8; ++y)
+      for (int64_t x = 0; x < 12; ++x) {
+        const bool inside = x >= 2 && x < 8 && y < 6;
+        const uint32_t chroma = inside ? static_cast<uint32_t>(new_u.At(x / 2, y / 2) << 8 | new_v.At(x / 2, y / 2))
+                                       : before.Pixel(x, y) & 0xFFFF;
+        ASSERT_EQ(picture.Pixel(x, y), (before.Pixel(x, y) & 0xFF0000) | chroma) << x << " " << y;
+      }
+  }
+}
+
+TEST(KitBuffer, SplitsChannels) {
+  Picture picture(BK_FMT_BGR, 37, 3);
+  Bytes b(37, 3), g(37, 3), r(37, 3);
+  BK_Buffer first = b.Buffer(), second = g.Buffer(), third = r.Buffer();
+  ASSERT_EQ(BK_SplitChannels(picture.get(), &first, &second, &third), 0);
+  for (int64_t x = 0; x < 37; ++x)
+    EXPECT_EQ(picture.Pixel(x, 2), static_cast<uint32_t>(b.At(x, 2) << 16 | g.At(x, 2) << 8 | r.At(x, 2)));
+}
+
+}  // namespace
