@@ -1,0 +1,225 @@
+#include "face/attributes/attributes.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <random>
+
+#include "data/embedded.h"
+#include "face/attributes/estimate.h"
+
+namespace {
+
+constexpr float B = 10000, T = 20000;  // references to blobs that a layer reads, and writes
+
+struct Net {
+  Net(const std::vector<float>& tokens, const std::vector<float>& weights) {
+    code = FAN_Load(nullptr, {tokens.data(), static_cast<int64_t>(tokens.size())},
+                    {weights.data(), static_cast<int64_t>(weights.size())}, &it);
+  }
+  ~Net() { FAN_Free(nullptr, it); }
+  FaceAttrNet* it = nullptr;
+  int32_t code;
+};
+
+// One layer between an input of bytes and the output layer.
+std::vector<float> RunLayer(FAN_Shape in, std::vector<float> layer, const std::vector<float>& weights,
+                            const std::vector<uint8_t>& image) {
+  std::vector<float> tokens = {3, 3, 0, float(in.c), float(in.h), float(in.w), 1, T};
+  tokens.insert(tokens.end(), layer.begin(), layer.end());
+  tokens.insert(tokens.end(), {8, B + 1, T + 2, -1});
+  const Net net(tokens, weights);
+  EXPECT_EQ(0, net.code);
+  if (net.code != 0) return {};
+  FAN_Forward(net.it, image.data(), in.w * in.c);
+  const float* out = FAN_ValuesOf(net.it, FAN_Kind::kOutput, 0);
+  return {out, out + FAN_ShapeOf(net.it, FAN_Kind::kOutput, 0).size()};
+}
+
+TEST(AttributeNet, LayersCalculate) {
+  const std::vector<uint8_t> nine = {1, 2, 3, 4, 5, 6, 7, 8, 9}, pair = {1, 3};
+  struct Case {
+    const char* name;
+    FAN_Shape in;
+    std::vector<float> layer, weights;
+    std::vector<uint8_t> image;
+    std::vector<float> out;
+  } cases[] = {
+      {"1x1 convolution", {2, 1, 1}, {1, 1, 1, 1, 1, 0, 0, 1, 1, 1, B, T + 1}, {2, 10, 0.5f}, pair, {32.5f}},
+      {"padded convolution",
+       {1, 3, 3},
+       {1, 1, 1, 3, 3, 1, 1, 2, 2, 0, B, T + 1},
+       std::vector<float>(9, 1),
+       nine,
+       {12, 16, 24, 28}},
+      {"two groups", {2, 1, 1}, {1, 2, 2, 1, 1, 0, 0, 1, 1, 0, B, T + 1}, {2, 3}, pair, {2, 9}},
+      {"corner of a mean divides by 4", {1, 3, 3}, {2, 1, 0, 3, 3, 1, 1, 3, 3, B, T + 1}, {}, nine, {3, 4.5f, 7.5f, 9}},
+      {"maximum", {1, 3, 3}, {2, 0, 0, 2, 2, 0, 0, 2, 2, B, T + 1}, {}, nine, {5, 6, 8, 9}},
+      {"mean of all", {1, 3, 3}, {2, 1, 1, B, T + 1}, {}, nine, {5}},
+      {"inner product", {2, 1, 1}, {3, 2, 1, B, T + 1}, {1, 2, 3, 4, 100, 200}, pair, {107, 215}},
+      {"sigmoid", {1, 1, 1}, {5, B, T + 1}, {}, {0}, {0.5f}},
+      {"soft-max", {2, 1, 1}, {6, B, T + 1}, {}, {7, 7}, {0.5f, 0.5f}},
+      {"first of equals", {3, 1, 1}, {7, B, T + 1}, {}, {2, 5, 5}, {1}},
+      {"concatenation", {2, 1, 1}, {11, B, B, T + 1}, {}, pair, {1, 3, 1, 3}},
+      {"local response", {2, 1, 1}, {12, 3, 3, 1, B, T + 1}, {}, pair, {1 / 11.0f, 3 / 11.0f}},
+      {"normalisation", {1, 1, 1}, {13, B, T + 1}, {2, 10, 1, 4}, {5}, {14}},
+      {"batch normalisation", {1, 1, 1}, {14, 0, B, T + 1}, {2, 8, 2}, {5}, {2}},
+      {"scale", {1, 1, 1}, {15, 1, B, T + 1}, {3, 1}, {5}, {16}},
+      {"product", {2, 1, 1}, {16, 0, B, B, T + 1}, {}, pair, {1, 9}},
+      {"sum", {2, 1, 1}, {16, 1, B, B, B, T + 1}, {}, pair, {3, 9}},
+  };
+  for (const Case& c : cases) {
+    const std::vector<float> out = RunLayer(c.in, c.layer, c.weights, c.image);
+    ASSERT_EQ(c.out.size(), out.size()) << c.name;
+    for (size_t i = 0; i < out.size(); ++i) EXPECT_NEAR(c.out[i], out[i], 1e-4) << c.name;
+  }
+}
+
+TEST(AttributeNet, RefusesContradictions) {
+  const std::vector<float> good = {3, 3, 0, 2, 3, 3, 1, T, 1, 1, 1, 1, 1, 0, 0, 1, 1, 1, B, T + 1, 8, B + 1, T + 2, -1};
+  const std::vector<float> weights = {1, 2, 3};
+  EXPECT_EQ(0, Net(good, weights).code);
+  EXPECT_EQ(5, Net(good, {1, 2}).code);
+  EXPECT_EQ(5, Net(good, {1, 2, 3, 4}).code);
+  for (size_t cut = 0; cut < good.size(); ++cut)
+    EXPECT_EQ(5, Net({good.begin(), good.begin() + static_cast<int64_t>(cut)}, weights).code) << cut;
+  const std::pair<size_t, float> changes[] = {{0, 4}, {1, 2},  {2, 1},  {3, 0},      {8, 9},      {8, 17}, {9, 0},
+                                              {9, 2}, {11, 4}, {15, 0}, {18, B + 2}, {18, B + 3}, {19, T}, {22, T + 3}};
+  for (const auto& [at, value] : changes) {
+    std::vector<float> bad = good;
+    bad[at] = value;
+    EXPECT_EQ(5, Net(bad, weights).code) << at << " = " << value;
+  }
+}
+
+TEST(AttributeNet, ShippedOneIsAsDescribed) {
+  const EmbeddedBytes proto = EmbeddedFile("networks/face_attr.proto"),
+                      param = EmbeddedFile("networks/face_attr.param");
+  if (!proto) GTEST_SKIP() << "no network yet";
+  const auto* tokens = reinterpret_cast<const float*>(proto.data);
+  EXPECT_EQ(57, tokens[0]);
+  EXPECT_EQ(290622 * sizeof(float), param.size);
+  FaceAttrNet* net = nullptr;
+  ASSERT_EQ(0, FAN_Load(nullptr, {tokens, static_cast<int64_t>(proto.size / 4)},
+                        {reinterpret_cast<const float*>(param.data), static_cast<int64_t>(param.size / 4)}, &net));
+  const FAN_Shape shapes[] = {{16, 28, 28}, {28, 14, 14}, {32, 7, 7}};
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(shapes[i], FAN_ShapeOf(net, FAN_Kind::kEltwise, i));
+  FAN_Free(nullptr, net);
+}
+
+TEST(Attributes, AgesFollowTheTable) {
+  struct Case {
+    std::vector<float> chances;
+    int group;
+    float years;
+    int age;
+  } cases[] = {
+      {{0, 0, 0.02f, 0.9f, 0.08f, 0, 0}, 3, 25, 25},
+      {{0, 0, 0.02f, 0.9f, 0.08f, 0, 0}, 3, 50, 41},
+      {{0, 0, 0.08f, 0.9f, 0.02f, 0, 0}, 3, 51, 40},
+      {{0, 0, 0.1f, 0.7f, 0.2f, 0, 0}, 3, 10, 22},
+      {{0, 0, 0, 0, 0, 0, 1}, 6, 62, 62},
+      {{1, 0, 0, 0, 0, 0, 0}, 0, 1, 1},
+      {{0, 0, 0, 0, 0.5f, 0.4f, 0.1f}, 4, 48, 48},
+      {{0, 0, 0, 0, 0.5f, 0.1f, 0.4f}, 4, 48, 48},
+      {{0, 0, 0, 0.4f, 0.5f, 0.1f, 0}, 4, 42, 39},
+      {{0, 0, 0, 0, 0, 0, 0}, 0, NAN, 0},
+  };
+  for (const Case& c : cases) EXPECT_EQ(c.age, FaceAttr_DecideAge(c.chances.data(), c.group, c.years)) << c.years;
+}
+
+TEST(Attributes, FacesAreCutOutLevel) {
+  EXPECT_EQ(-14, FaceAttr_EyeAngle(1, {100, 200, 140, 210}));
+  EXPECT_EQ(0, FaceAttr_EyeAngle(1, {140, 200, 100, 200}));
+  EXPECT_EQ(90, FaceAttr_EyeAngle(2, {100, 200, 100, 160}));
+  EXPECT_EQ(270, FaceAttr_EyeAngle(3, {100, 200, 100, 160}));
+  EXPECT_EQ(180, FaceAttr_EyeAngle(4, {100, 200, 140, 200}));
+
+  // A white dot between the eyes lands in the middle, in any quarter.
+  std::vector<uint8_t> pixels(300 * 300 * 3, 50);
+  ImageDesc desc{};
+  desc.format = BELVISTA_BGR888;
+  desc.width = desc.height = 300;
+  desc.plane[0] = pixels.data();
+  desc.pitch[0] = 900;
+  for (int y = 198; y <= 202; ++y)
+    for (int i = 118 * 3; i < 123 * 3; ++i) pixels[static_cast<size_t>(y * 900 + i)] = 250;
+  uint8_t crop[60 * 60 * 3];
+  for (const auto& [code, eyes] : {std::pair<int, FaceAttr_Eyes>{1, {100, 200, 140, 200}},
+                                   {2, {120, 180, 120, 220}},
+                                   {3, {120, 180, 120, 220}},
+                                   {4, {140, 200, 100, 200}}}) {
+    ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), code, eyes, crop, 3));
+    EXPECT_EQ(250, crop[(30 * 60 + 30) * 3]);
+    EXPECT_EQ(50, crop[(30 * 60 + 20) * 3]);
+  }
+  EXPECT_FALSE(FaceAttr_AlignFace(face::LookAt(desc), 1, {5, 5, 5, 5}, crop, 3));
+  EXPECT_EQ(0, crop[5000]);
+}
+
+TEST(Attributes, TracksSettleAndStay) {
+  FaceAttr_Track track;
+  const int32_t ages[] = {20, 30, 25, 90, 28}, genders[] = {1, 0, 1, 0, 1};
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_FALSE(track.stable);
+    FaceAttr_AddSample(&track, ages[i], genders[i]);
+  }
+  EXPECT_TRUE(track.stable);
+  EXPECT_EQ(27, track.age);
+  EXPECT_EQ(1, track.gender);
+  FaceAttr_AddSample(&track, 57, 1);
+  EXPECT_NEAR(28.02, track.age, 0.01);
+
+  FaceAttr_Tracks tracks;
+  tracks.count = 2;
+  const int32_t left[] = {0, 0, 100, 100}, right[] = {300, 0, 400, 100}, near[] = {340, 0, 440, 100},
+                far[] = {360, 0, 460, 100};
+  std::copy_n(left, 4, tracks.track[0].box);
+  std::copy_n(right, 4, tracks.track[1].box);
+  EXPECT_EQ(1, FaceAttr_MatchTrack(tracks, near));
+  EXPECT_EQ(-1, FaceAttr_MatchTrack(tracks, far));
+}
+
+// The whole estimator, on its own thread, with whatever network ships.
+TEST(Attributes, VideoAnswersOneJobLate) {
+  FaceAttrContext* estimator = nullptr;
+  if (FaceAttr_Init(nullptr, &estimator) != 0) GTEST_SKIP() << "no network yet";
+  EXPECT_EQ(2, FaceAttr_Init(nullptr, &estimator));
+  std::vector<uint8_t> pixels(400 * 300 * 3);
+  std::mt19937 random(1);
+  for (uint8_t& byte : pixels) byte = static_cast<uint8_t>(random() % 200);
+  ImageDesc desc{};
+  desc.format = BELVISTA_BGR888;
+  desc.plane[0] = pixels.data();
+  const int32_t box[2][4] = {{10, 10, 110, 110}, {200, 10, 300, 110}}, ax[] = {40, 230}, ay[] = {50, 50},
+                bx[] = {80, 270}, by[] = {50, 50}, code[] = {1, 0};
+  FaceAttr_Result result{};
+  const auto call = [&](int32_t faces, int32_t width) {
+    desc.width = width;
+    desc.height = 100000 / width;
+    desc.pitch[0] = width * 3;
+    const FaceAttr_FaceInput input{box, code, faces};
+    EXPECT_EQ(0, FaceAttr_EstimateWithLandmarks(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
+    estimator->video.Wait();
+  };
+  for (int i = 0; i < 6; ++i) {
+    call(2, i < 3 ? 320 : 400);  // the frame changes its size on the way
+    EXPECT_EQ(i < 5 ? -1 : 0, std::min(result.gender[0], 0)) << i;
+    EXPECT_EQ(-1, result.gender[1]);
+  }
+  const int32_t age = result.age[0];
+  const FaceAttr_FaceInput input{box, code, 2};
+  ASSERT_EQ(0, FaceAttr_EstimateFaces(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
+  EXPECT_NEAR(age, result.age[0], 15);
+  EXPECT_EQ(-1, result.gender[1]) << "a face without a code is left out, the other one isn't";
+  call(0, 400);
+  call(2, 400);
+  EXPECT_EQ(-1, result.gender[0]) << "everybody had left";
+  const FaceAttr_FaceInput many{box, code, 51};
+  EXPECT_EQ(2, FaceAttr_EstimateFaces(nullptr, estimator, &desc, &many, ax, ay, bx, by, &result));
+  EXPECT_EQ(0, FaceAttr_Uninit(nullptr, &estimator));
+  EXPECT_EQ(2, FaceAttr_Uninit(nullptr, &estimator));
+}
+
+}  // namespace

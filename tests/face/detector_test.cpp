@@ -1,0 +1,179 @@
+#include "face/detector/detector.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+
+#include "face/detector/input.h"
+#include "tests/face/fake.h"
+
+namespace {
+
+using test::FakeNetworks;
+using test::GreyPicture;
+using test::Net;
+
+struct Detector {
+  explicit Detector(int32_t level = 3, int32_t most = 10) { code = FD_Create(nullptr, &it, 0, level, most); }
+  ~Detector() { FD_Destroy(nullptr, it); }
+  const FD_Result& Detect(const ImageDesc& picture, uint32_t way) {
+    EXPECT_EQ(0, FD_Detect(nullptr, it, way, &picture, &found, nullptr, nullptr));
+    return *found;
+  }
+  FaceDetector* it = nullptr;
+  FD_Result* found = nullptr;
+  int32_t code;
+};
+
+using Box = std::array<int32_t, 4>;
+Box BoxOf(const FD_Result& found, int i) {
+  return {found.box[i][0], found.box[i][1], found.box[i][2], found.box[i][3]};
+}
+
+// The network sees a square twice its size round a frame of 384 x 192 or 192 x 384 pixels.
+TEST(Detector, PutsBoxesWhereTheyLie) {
+  FakeNetworks networks;
+  struct Case {
+    float label;
+    uint32_t way;  // as the caller expects the faces
+    Box wide;      // in the wide frame; the tall one has 96 less across and 96 more down
+    int32_t code;
+  } cases[] = {
+      {1, 0, {96, 48, 192, 144}, 1}, {1, 1, {144, 0, 240, 96}, 2},  {1, 2, {142, 0, 238, 96}, 3},
+      {1, 3, {96, 46, 192, 142}, 4}, {1, 4, {96, 48, 192, 144}, 1}, {2, 5, {96, 48, 192, 144}, 2},
+      {3, 6, {96, 48, 192, 144}, 4}, {4, 7, {96, 48, 192, 144}, 3}, {4, 8, {96, 48, 192, 144}, 3},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.way);
+    networks.boxes = {{c.label, 0.9f, 0.25f, 0.375f, 0.5f, 0.625f}};
+    Detector detector;
+    const FD_Result& found = detector.Detect(GreyPicture(384, 192).desc, c.way);
+    ASSERT_EQ(1, found.count);
+    EXPECT_EQ(c.wide, BoxOf(found, 0));
+    EXPECT_EQ(c.code, found.code[0]);
+    detector.Detect(GreyPicture(192, 384).desc, c.way);
+    EXPECT_EQ((Box{c.wide[0] - 96, c.wide[1] + 96, c.wide[2] - 96, c.wide[3] + 96}), BoxOf(found, 0));
+  }
+}
+
+TEST(Detector, MergesCapsAndChecks) {
+  FakeNetworks networks;
+  const GreyPicture picture(384, 384);
+  Detector detector;
+  // The second lies half on the first, the third inside it, the fourth apart and turned another way.
+  networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.4f, 0.4f},
+                    {1, 0.8f, 0.11f, 0.1f, 0.41f, 0.4f},
+                    {1, 0.7f, 0.2f, 0.2f, 0.3f, 0.3f},
+                    {2, 0.65f, 0.6f, 0.6f, 0.8f, 0.8f},
+                    {0, 0, 0, 0, 0, 0},
+                    {1, 0.99f, 0.7f, 0.1f, 0.8f, 0.2f}};  // left over from another picture
+  EXPECT_EQ(2, detector.Detect(picture.desc, 8).count);
+  EXPECT_EQ(1, detector.Detect(picture.desc, 5).count);
+  networks.boxes[3].score = 0.25f;
+  EXPECT_EQ(1, detector.Detect(picture.desc, 8).count);
+  FD_SetThreshold(detector.it, 3, 0.2f);
+  EXPECT_EQ(2, detector.Detect(picture.desc, 8).count);
+
+  // 25 faces side by side: 20 are looked at, 10 reported.
+  networks.boxes.clear();
+  for (int i = 0; i < 25; ++i) {
+    const float x = 0.2f * static_cast<float>(i % 5), y = 0.2f * static_cast<float>(i / 5);
+    networks.boxes.push_back({1, 0.9f - 0.01f * static_cast<float>(i), x, y, x + 0.15f, y + 0.15f});
+  }
+  networks.runs.clear();
+  EXPECT_EQ(10, detector.Detect(picture.desc, 8).count);
+  EXPECT_EQ(20, networks.runs[Net::kVerify]);
+
+  // The second network refuses all but the first and the last of those it sees.
+  networks.answer = [&](Net net, const void*, float* const* out) {
+    if (net == Net::kVerify && networks.runs[net] % 20 > 1) out[0][0] = 0.6f, out[0][1] = 0.4f;
+  };
+  networks.runs.clear();
+  EXPECT_EQ(2, detector.Detect(picture.desc, 8).count);
+  // Boxes without area and beyond all numbers are no faces.
+  networks.boxes = {{1, 0.9f, 0.5f, 0.5f, 0.5f, 0.5f}, {1, 0.9f, 0.5f, 0.5f, NAN, 0.5f}, {1, 0.9f, -INFINITY, 0, 1, 1}};
+  EXPECT_EQ(0, detector.Detect(picture.desc, 8).count);
+}
+
+TEST(Detector, MeasuresTheWayUpOnOtherLevels) {
+  FakeNetworks networks;
+  networks.boxes = {{1, 0.9f, 0.25f, 0.25f, 0.5f, 0.5f}};
+  int quarter = 0;
+  networks.answer = [&](Net net, const void*, float* const* out) {
+    if (net != Net::kFivePoints) return;
+    const float x[] = {0, 10, 0, -10}, y[] = {10, 0, -10, 0};  // mouth from eyes: down, right, up, left
+    for (int corner : {6, 8}) out[0][corner] = x[quarter], out[0][corner + 1] = y[quarter];
+  };
+  Detector detector(5);
+  const int32_t codes[] = {1, 2, 4, 3};
+  for (quarter = 0; quarter < 4; ++quarter) {
+    const FD_Result& found = detector.Detect(GreyPicture(256, 256).desc, 8);
+    ASSERT_EQ(1, found.count);
+    EXPECT_EQ(codes[quarter], found.code[0]);
+    EXPECT_NEAR(90 * quarter, found.angle[0], 1);
+    EXPECT_EQ(96, found.points[0][0]);  // 32 crop pixels of 64 across a box of 64 pixels at 64
+  }
+}
+
+TEST(Detector, RefusesBadArguments) {
+  FakeNetworks networks;
+  GreyPicture picture(100, 100), low(100, 47);
+  EXPECT_EQ(2, Detector(0).code);
+  EXPECT_EQ(2, Detector(8).code);
+  EXPECT_EQ(2, Detector(3, 0).code);
+  Detector detector;
+  FD_Result* found = nullptr;
+  const int32_t many = 101;
+  const FD_BoxList boxes{101, nullptr}, none{0, nullptr};
+  const auto detect = [&](const ImageDesc& desc, uint32_t way, const FD_BoxList* list, const int32_t* reserved) {
+    return FD_Detect(nullptr, detector.it, way, &desc, &found, list, reserved);
+  };
+  EXPECT_EQ(2, detect(low.desc, 4, nullptr, nullptr));
+  EXPECT_EQ(2, detect(picture.desc, 9, nullptr, nullptr));
+  EXPECT_EQ(2, detect(picture.desc, 4, &boxes, nullptr));
+  EXPECT_EQ(2, detect(picture.desc, 4, nullptr, &many));
+  picture.desc.format = BELVISTA_I420;
+  picture.desc.plane[1] = picture.desc.plane[0];
+  EXPECT_EQ(2, detect(picture.desc, 4, nullptr, nullptr)) << "a plane is missing";
+  picture.desc.format = BELVISTA_NV21;
+  EXPECT_EQ(0, detect(picture.desc, 4, &none, nullptr));
+  EXPECT_EQ(0, found->count);
+  for (const int32_t level : {1, 4, 6, 7}) {
+    EXPECT_EQ(0, FD_SetLevel(detector.it, level));
+    EXPECT_EQ(2, detect(picture.desc, 4, nullptr, nullptr));
+  }
+  EXPECT_EQ(0, FD_SetThreshold(detector.it, 9, 0.5f));
+  EXPECT_EQ(2, FD_SetThreshold(detector.it, 3, -0.1f));
+}
+
+TEST(DetectorInput, SamplesTheSquare) {
+  GreyPicture picture(256, 256);
+  for (int i = 0; i < 256 * 256; ++i)
+    picture.pixels[static_cast<size_t>(i)] = static_cast<uint8_t>(i % 256 * 200 / 255 + 10);
+  std::vector<float> tensor(3 * 256 * 256, -1.0f);
+  const auto convert = [&](int transform, int mode, float x0) {
+    return FD_ConvertInput(picture.desc, tensor.data(), 256, 256, transform, mode, x0, 0, x0 + 1, 1);
+  };
+  EXPECT_EQ(2, convert(0, 3, 0));
+  EXPECT_EQ(-1, tensor[0]);
+  // A quarter of the square lies outside: 64 empty columns.
+  ASSERT_EQ(0, convert(0, 0, -0.25f));
+  EXPECT_EQ(0, tensor[63]);
+  EXPECT_EQ(10, tensor[64]);
+  // Stretched to the full range.
+  ASSERT_EQ(0, convert(0, 2, 0));
+  EXPECT_EQ(0, tensor[0]);
+  EXPECT_EQ(255, tensor[255]);
+  ASSERT_EQ(0, convert(1, 2, 0));
+  EXPECT_EQ(tensor[0], tensor[255]) << "columns become rows";
+  EXPECT_EQ(255, tensor[255 * 256]);
+  std::fill(picture.pixels.begin(), picture.pixels.end(), uint8_t{77});
+  ASSERT_EQ(0, convert(0, 2, 0));
+  EXPECT_EQ(127.5f, tensor[1000]);
+  picture.desc.format = BELVISTA_RGB565;
+  EXPECT_EQ(3, convert(0, 0, 0));
+  EXPECT_EQ(0, tensor[1000]);
+}
+
+}  // namespace

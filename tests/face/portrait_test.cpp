@@ -1,0 +1,123 @@
+// The shipped networks on the shipped portrait.
+#ifdef BELVISTA_PHOTOS
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdio>
+
+#include "face/attributes/attributes.h"
+#include "face/tracking/points.h"
+#include "tests/face/fake.h"
+#include "tests/face/photo.h"
+
+namespace {
+
+using test::CameraPicture;
+using test::Tracker;
+
+constexpr double kEyeDistance = 43.7;  // pixels
+
+using Points = std::array<LT_Point, 226>;
+
+Points PointsOf(const Tracker& tracker, int face = 0) {
+  Points points;
+  for (size_t i = 0; i < 226; ++i) points[i] = {tracker.found->points[face][i][0], tracker.found->points[face][i][1]};
+  return points;
+}
+
+// In per cent of the eye distance.
+double Median(const LT_Point* a, const LT_Point* b, size_t count) {
+  std::vector<double> errors(count);
+  for (size_t i = 0; i < count; ++i) errors[i] = LT_Distance(a[i], b[i]) * 100 / kEyeDistance;
+  std::nth_element(errors.begin(), errors.begin() + static_cast<int64_t>(count / 2), errors.end());
+  return errors[count / 2];
+}
+
+std::vector<LT_Point> Truth() {
+  std::vector<LT_Point> truth;
+  FILE* file = std::fopen(BELVISTA_SOURCE_DIR "/data/portrait/portrait-154.csv", "r");
+  char line[100];
+  LT_Point p;
+  while (file != nullptr && std::fgets(line, sizeof line, file) != nullptr)
+    if (std::sscanf(line, "%*d,%f,%f", &p.x, &p.y) == 2) truth.push_back(p);
+  if (file != nullptr) std::fclose(file);
+  return truth;
+}
+
+TEST(Portrait, IsSeenInEveryFormatAndTurn) {
+  const Picture photo = test::Portrait();
+  Tracker tracker;
+  ASSERT_EQ(0, tracker.code);
+  const std::vector<LT_Point> truth = Truth();
+  ASSERT_EQ(154u, truth.size());
+  Points upright;
+  for (const uint32_t format : {0x201, 0x501, 0x601, 0x605, 0x801, 0x802}) {
+    const CameraPicture picture(photo, format);
+    ASSERT_EQ(0, picture.result);
+    ASSERT_EQ(0, tracker.Still(picture.desc));
+    ASSERT_EQ(1, tracker.found->count);
+    const Points points = PointsOf(tracker);
+    if (format == 0x201) upright = points;
+    EXPECT_LT(Median(points.data(), upright.data(), 226), 1) << std::hex << format;
+    LT_Point set[154];
+    LT_PickPoints(kLtSet154, points.data(), set);
+    EXPECT_LT(Median(set, truth.data(), 122), 2.5) << std::hex << format;
+    EXPECT_NEAR(0, tracker.found->yaw[0], 8);
+    EXPECT_NEAR(-8, tracker.found->pitch[0], 10);
+  }
+  Picture turned = photo;
+  for (int turn = 1; turn < 4; ++turn) {
+    turned = test::QuarterTurned(turned);
+    ASSERT_EQ(0, tracker.Still(CameraPicture(turned, 0x802).desc));
+    ASSERT_EQ(1, tracker.found->count);
+    Points points = PointsOf(tracker);
+    for (LT_Point& p : points)
+      for (int back = 0; back < turn; ++back) p = {p.y, 511 - p.x};
+    EXPECT_LT(Median(points.data(), upright.data(), 226), 1.5) << turn;
+    EXPECT_NEAR(0, std::remainder(tracker.found->roll[0] + 90 * turn, 360), 6) << turn;
+  }
+}
+
+TEST(Portrait, IsAWomanOfMiddleAge) {
+  FaceAttrContext* estimator = nullptr;
+  if (FaceAttr_Init(nullptr, &estimator) != 0) GTEST_SKIP() << "no network yet";
+  Tracker tracker;
+  const Picture photo = test::Portrait();
+  for (const uint32_t format : {0x201, 0x501, 0x802}) {
+    const CameraPicture picture(photo, format);
+    ASSERT_EQ(0, tracker.Still(picture.desc));
+    int32_t eye[4], code = 1;
+    for (int k = 0; k < 4; ++k) eye[k] = static_cast<int32_t>(tracker.found->points154[0][113 + k / 2][k % 2]);
+    const FaceAttr_FaceInput faces{tracker.found->box, &code, 1};
+    FaceAttr_Result result{};
+    ASSERT_EQ(
+        0, FaceAttr_EstimateFaces(nullptr, estimator, &picture.desc, &faces, eye, eye + 1, eye + 2, eye + 3, &result));
+    EXPECT_GE(result.age[0], 19);
+    EXPECT_LE(result.age[0], 60);
+    EXPECT_EQ(1, result.gender[0]);
+  }
+  FaceAttr_Uninit(nullptr, &estimator);
+}
+
+// A group: faces from 8 to 25 % of the sheet's longer side.
+TEST(Portrait, TenAreFoundOnOneSheet) {
+  const Picture photo = test::Portrait();
+  Picture sheet(1500, 1500, 0x808080);
+  const double sizes[10] = {4, 2.8, 2, 1.8, 1.7, 1.6, 1.5, 1.4, 1.3, 1.3};
+  int x = 0, y = 0, low = 0;
+  for (const double size : sizes) {
+    const Picture face = test::Scaled(Crop(photo, 140, 20, 170, 190), size);
+    if (x + face.width > sheet.width) x = 0, y = low;
+    Paste(&sheet, face, x, y);
+    x += face.width + 20;
+    low = std::max(low, y + face.height + 20);
+  }
+  Tracker tracker;
+  ASSERT_EQ(0, tracker.Still(CameraPicture(sheet, 0x802).desc));
+  EXPECT_EQ(10, tracker.found->count);
+}
+
+}  // namespace
+
+#endif

@@ -1,0 +1,133 @@
+// Without memory, and with pictures that end at the end of the world.
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cmath>
+
+#include "face/attributes/attributes.h"
+#include "imgconv/formats.h"
+#include "tests/face/fake.h"
+
+namespace {
+
+using test::FakeNetworks;
+using test::Net;
+using test::Tracker;
+
+TEST(FaceSafety, InitFailsCleanlyWithoutMemory) {
+  FakeNetworks networks;
+  const int64_t before = platform::LiveHeapBlocks();
+  int64_t n = 1;
+  for (;; ++n) {
+    LT_Context* tracker = reinterpret_cast<LT_Context*>(8);
+    LT_FrameResult* found = nullptr;
+    platform::FailAllocation(n);
+    const int32_t code = LT_Init(nullptr, &tracker, &found, 10, nullptr);
+    if (platform::FailAllocation(0) > 0) {
+      EXPECT_EQ(0, code);
+      LT_Uninit(nullptr, &tracker, &found);
+      break;
+    }
+    EXPECT_TRUE(code == 4 || code == kLtDetector + 16 * 4) << n << ": " << code;
+    EXPECT_EQ(nullptr, tracker);
+    EXPECT_EQ(nullptr, found);
+    EXPECT_EQ(before, platform::LiveHeapBlocks()) << n;
+  }
+  EXPECT_GT(n, 15);
+  for (n = 1;; ++n) {
+    FaceAttrContext* estimator = nullptr;
+    platform::FailAllocation(n);
+    const int32_t code = FaceAttr_Init(nullptr, &estimator);
+    const bool failed = platform::FailAllocation(0) == 0;
+    if (estimator != nullptr) FaceAttr_Uninit(nullptr, &estimator);
+    EXPECT_EQ(before, platform::LiveHeapBlocks()) << n;
+    if (!failed || code == 5) break;  // 5: no network yet
+    EXPECT_EQ(4, code) << n;
+  }
+}
+
+// A picture whose planes each end where no memory follows.
+class EdgePicture {
+ public:
+  EdgePicture(uint32_t format, int32_t width, int32_t height) {
+    desc.format = format;
+    desc.width = width;
+    desc.height = height;
+    const int64_t page = sysconf(_SC_PAGESIZE);
+    for (int p = 0; p < imgconv::PlaneCount(format); ++p) {
+      const imgconv::PlaneSize size = imgconv::PayloadOf(format, width, height, p);
+      // A plane of pairs of odd width has no place for half a pair.
+      const int64_t row = p > 0 && format >= 0x801 ? size.row_bytes / 2 * 2 : size.row_bytes, bytes = row * size.rows;
+      const int64_t whole = (bytes + page - 1) / page * page;
+      auto* start = static_cast<uint8_t*>(
+          mmap(nullptr, static_cast<size_t>(whole + page), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+      mprotect(start + whole, static_cast<size_t>(page), PROT_NONE);
+      maps_[p] = {start, static_cast<size_t>(whole + page)};
+      desc.plane[p] = start + whole - bytes;
+      desc.pitch[p] = static_cast<int32_t>(row);
+      for (int64_t i = 0; i < bytes; ++i) desc.plane[p][i] = static_cast<uint8_t>(i * 7 + p);
+    }
+  }
+  ~EdgePicture() {
+    for (const auto& [start, size] : maps_)
+      if (start != nullptr) munmap(start, size);
+  }
+  ImageDesc desc{};
+
+ private:
+  std::pair<uint8_t*, size_t> maps_[4] = {};
+};
+
+TEST(FaceSafety, FacesCutByTheEdgeReadNothingOutside) {
+  FakeNetworks networks;
+  FaceAttrContext* estimator = nullptr;
+  FaceAttr_Init(nullptr, &estimator);
+  Tracker tracker;
+  for (const uint32_t format : {0x201, 0x204, 0x302, 0x305, 0x501, 0x601, 0x605, 0x701, 0x801, 0x802}) {
+    for (const auto& [width, height] : {std::pair{211, 157}, {212, 157}, {211, 158}, {64, 1201}}) {
+      const EdgePicture picture(format, width, height);
+      const float size = 0.4f;
+      for (const auto& [x, y] :
+           {std::pair{-0.3f, 0.4f}, {0.85f, 0.4f}, {0.4f, -0.05f}, {0.4f, 0.8f}, {0.8f, 0.8f}, {-9.0f, 50.0f}}) {
+        for (float label = 1; label <= 4; ++label) {
+          networks.boxes = {{label, 0.9f, x, y, x + size, y + size}};
+          tracker.Still(picture.desc);
+          if (estimator == nullptr || tracker.found->count == 0) continue;
+          int32_t eye[4], code = static_cast<int32_t>(label);
+          for (int k = 0; k < 4; ++k) eye[k] = static_cast<int32_t>(tracker.found->points154[0][113 + k / 2][k % 2]);
+          const FaceAttr_FaceInput faces{tracker.found->box, &code, 1};
+          FaceAttr_Result result{};
+          FaceAttr_EstimateFaces(nullptr, estimator, &picture.desc, &faces, eye, eye + 1, eye + 2, eye + 3, &result);
+        }
+      }
+    }
+  }
+  if (estimator != nullptr) FaceAttr_Uninit(nullptr, &estimator);
+}
+
+// Whatever the networks answer, no step fails and no point of a reported face is without a value.
+TEST(FaceSafety, WildAnswersAreSurvived) {
+  FakeNetworks networks;
+  networks.boxes = {{1, 0.9f, 0.2f, 0.2f, 0.8f, 0.8f}};
+  const test::GreyPicture picture(300, 300);
+  Tracker tracker;
+  for (const float wild : {NAN, INFINITY, 1e30f, -1e9f, 1e-30f}) {
+    for (int net = static_cast<int>(Net::kInitial); net <= static_cast<int>(Net::kNose); ++net) {
+      networks.answer = [&](Net which, const void*, float* const* out) {
+        if (static_cast<int>(which) != net) return;
+        for (int i = 0; i < face::RowOf(which).outputs[0].w; i += 3) out[0][i] = wild;
+      };
+      for (int frame = 0; frame < 4; ++frame) {
+        if (frame < 1)
+          tracker.Still(picture.desc);
+        else
+          tracker.Video(picture.desc);
+        for (int face = 0; face < tracker.found->count; ++face)
+          for (const auto& p : tracker.found->points[face]) ASSERT_TRUE(std::isfinite(p[0]) && std::isfinite(p[1]));
+      }
+    }
+  }
+}
+
+}  // namespace

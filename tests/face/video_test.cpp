@@ -1,0 +1,142 @@
+// Faces through a video, with networks that see what a scene says.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/workers.h"
+#include "tests/face/fake.h"
+
+namespace {
+
+using test::FakeNetworks;
+using test::GreyPicture;
+using test::Net;
+using test::Tracker;
+
+// Every face is a grey square on black. The main network says "face" when its crop shows one, and lays the mean shape
+// on it.
+struct Scene {
+  static constexpr int kSide = 160;
+  GreyPicture picture{1600, 900, 0};
+  FakeNetworks networks;
+  std::vector<std::pair<int, int>> faces;  // left, top
+
+  Scene() {
+    networks.missing = {Net::kMouth, Net::kEye, Net::kIris, Net::kBrow, Net::kNose};
+    networks.answer = [this](Net net, const void* pixels, float* const* out) {
+      if (net == Net::kBox5Upright || net == Net::kBox5Any) {
+        // This level sees the square from the picture's corner, the other one the square round its middle.
+        for (size_t i = 0; i < networks.boxes.size(); ++i)
+          for (const size_t side : {3, 5}) out[0][6 * i + side] -= 350.0f / 1600;
+      }
+      if (net == Net::kMain) LayOnSquare(static_cast<const uint8_t*>(pixels), out);
+    };
+  }
+
+  static void LayOnSquare(const uint8_t* crop, float* const* out) {
+    int left = 256, top = 256, right = 0, bottom = 0;
+    for (int i = 0; i < 256 * 256; ++i) {
+      if (crop[i] == 0) continue;
+      left = std::min(left, i % 256), right = std::max(right, i % 256);
+      top = std::min(top, i / 256), bottom = std::max(bottom, i / 256);
+    }
+    const int side = std::max(right - left, bottom - top);
+    out[1][1] = side > 100 ? 5 : -5;
+    const LT_Point* mean = LT_LoadModelData().shapes;
+    for (int i = 0; i < 226; ++i) {
+      const float larger = static_cast<float>(side) / 200 - 1;
+      out[0][2 * i] = (2 * mean[i].x - 128) * larger + static_cast<float>(left + right) / 2 - 128;
+      out[0][2 * i + 1] = (2 * mean[i].y - 128) * larger + static_cast<float>(top + bottom) / 2 - 128;
+    }
+  }
+
+  int32_t Show(Tracker* tracker) {
+    std::fill(picture.pixels.begin(), picture.pixels.end(), uint8_t{0});
+    networks.boxes.clear();
+    for (const auto& [left, top] : faces) {
+      for (int y = top; y < top + kSide; ++y)
+        std::fill_n(picture.pixels.begin() + y * 1600 + left, kSide, uint8_t{200});
+      const float x = static_cast<float>(left) / 1600, y = static_cast<float>(top + 350) / 1600;
+      networks.boxes.push_back({1, 0.9f, x, y, x + 0.1f, y + 0.1f});
+    }
+    return tracker->Video(picture.desc);
+  }
+};
+
+TEST(FaceVideo, NumbersStayWithTheirFaces) {
+  Scene scene;
+  Tracker tracker;
+  scene.faces = {{200, 200}, {700, 300}};
+  for (int frame = 0; frame < 60; ++frame) {
+    scene.faces[0].first += 4;
+    if (frame == 25) scene.faces.push_back({1200, 500});
+    ASSERT_EQ(0, scene.Show(&tracker)) << frame;
+    ASSERT_GE(tracker.found->count, 2) << frame;
+    EXPECT_EQ(0, tracker.found->track[0]);
+    EXPECT_EQ(1, tracker.found->track[1]);
+    const int32_t* box = tracker.found->box[0];
+    EXPECT_NEAR(scene.faces[0].first + 80, (box[0] + box[2]) / 2, 15) << frame;
+    // The third is found within ten frames, once.
+    EXPECT_TRUE(frame < 35 || tracker.found->count == 3) << frame;
+  }
+  EXPECT_EQ(2, tracker.found->track[2]);
+
+  // The second one leaves and comes back as somebody new.
+  const auto back = scene.faces[1];
+  scene.faces.erase(scene.faces.begin() + 1);
+  for (int frame = 0; frame < 12; ++frame) scene.Show(&tracker);
+  EXPECT_EQ(2, tracker.found->count);
+  scene.faces.push_back(back);
+  for (int frame = 0; frame < 12; ++frame) scene.Show(&tracker);
+  ASSERT_EQ(3, tracker.found->count);
+  EXPECT_EQ(3, *std::max_element(tracker.found->track, tracker.found->track + 3));
+}
+
+TEST(FaceVideo, LooksForFacesWhenItMust) {
+  Scene scene;
+  Tracker tracker;
+  const auto looks = [&] {
+    const int before = scene.networks.runs[Net::kBox5Any] + scene.networks.runs[Net::kBox3Any] +
+                       scene.networks.runs[Net::kBox5Upright] + scene.networks.runs[Net::kBox3Upright];
+    const int32_t code = scene.Show(&tracker);
+    EXPECT_EQ(scene.faces.empty() ? kLtNoFace : 0, code);
+    return scene.networks.runs[Net::kBox5Any] + scene.networks.runs[Net::kBox3Any] +
+           scene.networks.runs[Net::kBox5Upright] + scene.networks.runs[Net::kBox3Upright] - before;
+  };
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(1, looks());
+  EXPECT_EQ(2, scene.networks.runs[Net::kBox5Upright]) << "both levels in turn";
+  scene.faces = {{400, 300}};
+  EXPECT_EQ(1, looks());
+  int count = 0;
+  for (int i = 0; i < 20; ++i) count += looks();
+  EXPECT_EQ(2, count) << "every tenth frame";
+  EXPECT_EQ(2, LT_Process(nullptr, tracker.context, &scene.picture.desc, 2, 3, tracker.found));
+}
+
+TEST(FaceVideo, SideBySideEqualsOneByOne) {
+  Scene scene;
+  for (int i = 0; i < 5; ++i) scene.faces.push_back({50 + 300 * i, 100 + 150 * i});
+  std::vector<float> points[2];
+  for (const int threads : {0, 4}) {
+    platform::SetWorkerThreads(threads);
+    {
+      Tracker tracker;
+      for (int frame = 0; frame < 8; ++frame) {
+        scene.faces[0].first = 50 + frame;
+        ASSERT_EQ(0, scene.Show(&tracker));
+        ASSERT_EQ(5, tracker.found->count);
+      }
+      points[threads > 0].assign(&tracker.found->points[0][0][0], &tracker.found->points[5][0][0]);
+      // Stills of a group, too.
+      ASSERT_EQ(0, tracker.Still(scene.picture.desc));
+      ASSERT_EQ(5, tracker.found->count);
+      points[threads > 0].insert(points[threads > 0].end(), &tracker.found->points[0][0][0],
+                                 &tracker.found->points[5][0][0]);
+    }
+  }
+  platform::SetWorkerThreads(-1);
+  EXPECT_EQ(points[0], points[1]);
+}
+
+}  // namespace
