@@ -3,10 +3,111 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 
 #include "platform/saturate.h"
 
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "face/tracking/warp.cpp"
+#include "hwy/foreach_target.h"
+#include "hwy/highway.h"
+
+#ifndef LT_WARP_BLOCK
+#define LT_WARP_BLOCK
 namespace {
+
+constexpr int32_t kBlock = 64;  // crop pixels that are worked out together
+
+// What the crop's pixels need of the picture: for one sample each the two pixels above and the two below in one word,
+// for means n + 1 rows of pixels 0 to 3 and, with n = 5, of pixels 2 to 5.
+struct Block {
+  uint32_t pixels[6][2][kBlock];
+  uint32_t x, y, dx, dy;  // 16.16 positions; only the fractions are read
+};
+
+}  // namespace
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace {
+namespace HWY_NAMESPACE {
+namespace hn = hwy::HWY_NAMESPACE;
+using D = hn::ScalableTag<int32_t>;
+using V = hn::Vec<D>;
+
+// The weights of the right or lower neighbour, of 1024.
+V Weights(uint32_t start, uint32_t step, int32_t first) {
+  const D d;
+  const V position = hn::Add(hn::Set(d, static_cast<int32_t>(start)),
+                             hn::Mul(hn::Iota(d, first), hn::Set(d, static_cast<int32_t>(step))));
+  const V left = hn::Sub(hn::Set(d, 65536), hn::And(position, hn::Set(d, 65535)));
+  return hn::Sub(hn::Set(d, 1024), hn::ShiftRight<6>(left));
+}
+
+V Blend(V a, V b, V weight) { return hn::Add(hn::ShiftLeft<10>(a), hn::Mul(hn::Sub(b, a), weight)); }
+
+template <int kByte>
+V Byte(V words) {
+  return hn::And(hn::ShiftRight<8 * kByte>(words), hn::Set(D(), 255));
+}
+
+V Load(const uint32_t* from) { return hn::BitCast(D(), hn::LoadU(hn::ScalableTag<uint32_t>(), from)); }
+
+// The samples of one row between `kSamples` + 1 pixels.
+template <int kSamples>
+void Across(const Block& block, int32_t row, int32_t i, V weight, V* out) {
+  const V words = Load(block.pixels[row][0] + i);
+  const V p[4] = {Byte<0>(words), Byte<1>(words), Byte<2>(words), Byte<3>(words)};
+  for (int k = 0; k < 3; ++k) out[k] = Blend(p[k], p[k + 1], weight);
+  if (kSamples == 5) {
+    const V more = Load(block.pixels[row][1] + i);
+    const V fifth = Byte<2>(more), sixth = Byte<3>(more);
+    out[3] = Blend(p[3], fifth, weight);
+    out[4] = Blend(fifth, sixth, weight);
+  }
+}
+
+template <int kSamples>
+V MeanOf(const Block& block, int32_t i, V wx, V wy) {
+  V above[5], below[5], sum = hn::Zero(D());
+  Across<kSamples>(block, 0, i, wx, above);
+  for (int row = 1; row <= kSamples; ++row) {
+    Across<kSamples>(block, row, i, wx, below);
+    for (int k = 0; k < kSamples; ++k) {
+      sum = hn::Add(sum, hn::ShiftRight<20>(Blend(above[k], below[k], wy)));
+      above[k] = below[k];
+    }
+  }
+  // Exact for every sum of 9 or 25 bytes.
+  return hn::ShiftRight<20>(hn::Mul(sum, hn::Set(D(), kSamples == 3 ? 116509 : 41944)));
+}
+
+V SampleOf(const Block& block, int32_t i, V wx, V wy) {
+  const V words = Load(block.pixels[0][0] + i);
+  return hn::ShiftRight<20>(
+      Blend(Blend(Byte<0>(words), Byte<1>(words), wx), Blend(Byte<2>(words), Byte<3>(words), wx), wy));
+}
+
+// Writes whole vectors: `out` has room for a block.
+void Samples(const Block& block, int32_t n, int32_t count, uint8_t* out) {
+  const D d;
+  for (int32_t i = 0; i < count; i += static_cast<int32_t>(hn::Lanes(d))) {
+    const V wx = Weights(block.x, block.dx, i), wy = Weights(block.y, block.dy, i);
+    const V grey = n == 1   ? SampleOf(block, i, wx, wy)
+                   : n == 3 ? MeanOf<3>(block, i, wx, wy)
+                            : MeanOf<5>(block, i, wx, wy);
+    hn::StoreU(hn::DemoteTo(hn::Rebind<uint8_t, D>(), grey), hn::Rebind<uint8_t, D>(), out + i);
+  }
+}
+
+}  // namespace HWY_NAMESPACE
+}  // namespace
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace {
+
+HWY_EXPORT(Samples);
 
 // Positions are 16.16 fixed point.
 struct Range {
@@ -23,13 +124,34 @@ Range StepsInside(int64_t start, int64_t step, int64_t low, int64_t high, int64_
   return {std::clamp<int64_t>(first, 0, count), std::clamp<int64_t>(end, 0, count)};
 }
 
+// `kCount` neighbouring pixels as grey bytes of one word, the first in the lowest.
 struct Luma {
-  static int32_t Grey(const uint8_t* p) { return *p; }
+  template <int kCount>
+  uint32_t Take(const uint8_t* p) const {
+    uint32_t word = 0;
+    std::memcpy(&word, p, kCount);
+    return word;
+  }
+};
+
+struct SpacedLuma {  // every second byte
+  template <int kCount>
+  uint32_t Take(const uint8_t* p) const {
+    uint32_t word = 0;
+    for (int i = 0; i < kCount; ++i) word |= static_cast<uint32_t>(p[2 * i]) << 8 * i;
+    return word;
+  }
 };
 
 struct Colour {
-  int32_t blue, green, red;  // byte offsets from the pixel's start
-  int32_t Grey(const uint8_t* p) const { return (306 * p[red] + 601 * p[green] + 117 * p[blue]) >> 10; }
+  int32_t blue, green, red, step;  // byte offsets from the pixel's start
+  template <int kCount>
+  uint32_t Take(const uint8_t* p) const {
+    uint32_t word = 0;
+    for (int i = 0; i < kCount; ++i, p += step)
+      word |= static_cast<uint32_t>((306 * p[red] + 601 * p[green] + 117 * p[blue]) >> 10) << 8 * i;
+    return word;
+  }
 };
 
 struct Source {
@@ -38,25 +160,30 @@ struct Source {
 };
 
 template <typename Pixel>
-int32_t Sample(const Pixel& pixel, const uint8_t* p, const Source& source, int32_t wx, int32_t wy) {
-  const uint8_t* below = p + source.pitch;
-  const int32_t upper = pixel.Grey(p) * wx + pixel.Grey(p + source.step) * (1024 - wx);
-  const int32_t lower = pixel.Grey(below) * wx + pixel.Grey(below + source.step) * (1024 - wx);
-  return (upper * wy + lower * (1024 - wy)) >> 20;
-}
-
-template <typename Pixel>
 void WarpRow(uint8_t* out, int64_t count, const Pixel& pixel, const Source& source, int64_t x, int64_t y, int64_t dx,
              int64_t dy, int32_t n) {
-  for (int64_t i = 0; i < count; ++i, x += dx, y += dy) {
-    const int32_t wx = static_cast<int32_t>(65536 - (x & 65535)) >> 6,
-                  wy = static_cast<int32_t>(65536 - (y & 65535)) >> 6;
-    const uint8_t* corner = source.data + ((y >> 16) - n / 2) * source.pitch + ((x >> 16) - n / 2) * source.step;
-    int32_t sum = 0;
-    for (int32_t row = 0; row < n; ++row)
-      for (int32_t column = 0; column < n; ++column)
-        sum += Sample(pixel, corner + row * source.pitch + column * source.step, source, wx, wy);
-    out[i] = static_cast<uint8_t>(sum / (n * n));
+  Block block;
+  block.dx = static_cast<uint32_t>(dx);
+  block.dy = static_cast<uint32_t>(dy);
+  const uint8_t* data = source.data - n / 2 * (source.pitch + source.step);
+  for (; count > 0; count -= kBlock, out += kBlock) {
+    const auto now = static_cast<int32_t>(std::min<int64_t>(count, kBlock));
+    block.x = static_cast<uint32_t>(x);
+    block.y = static_cast<uint32_t>(y);
+    for (int32_t i = 0; i < now; ++i, x += dx, y += dy) {
+      const uint8_t* p = data + (y >> 16) * source.pitch + (x >> 16) * source.step;
+      if (n == 1) {
+        block.pixels[0][0][i] = pixel.template Take<2>(p) | pixel.template Take<2>(p + source.pitch) << 16;
+        continue;
+      }
+      for (int32_t row = 0; row <= n; ++row, p += source.pitch) {
+        block.pixels[row][0][i] = pixel.template Take<4>(p);
+        if (n == 5) block.pixels[row][1][i] = pixel.template Take<4>(p + 2 * source.step);
+      }
+    }
+    uint8_t grey[kBlock];
+    HWY_DYNAMIC_DISPATCH(Samples)(block, n, now, grey);
+    std::copy_n(grey, now, out);
   }
 }
 
@@ -80,17 +207,22 @@ void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, co
   const uint8_t* first = colour ? std::min(part[0].data, part[2].data) : part[0].data;
   const Source source{first, part[0].pitch, part[0].step};
   const Colour pixel{static_cast<int32_t>(part[0].data - first), static_cast<int32_t>(part[1].data - first),
-                     static_cast<int32_t>(part[2].data - first)};
+                     static_cast<int32_t>(part[2].data - first), part[0].step};
   for (int32_t v = 0; v < side; ++v) {
     const int64_t x = start_x - v * dy, y = start_y + v * dx;
     const Range across = StepsInside(x, dx, low, right, side), down = StepsInside(y, dy, low, bottom, side);
     const int64_t from = std::max(across.first, down.first), count = std::min(across.end, down.end) - from;
     if (count <= 0) continue;
     uint8_t* out = crop + static_cast<int64_t>(v) * side + from;
+    const auto warp = [&](const auto& reader) {
+      WarpRow(out, count, reader, source, x + from * dx, y + from * dy, dx, dy, n);
+    };
     if (colour)
-      WarpRow(out, count, pixel, source, x + from * dx, y + from * dy, dx, dy, n);
+      warp(pixel);
+    else if (source.step == 1)
+      warp(Luma());
     else
-      WarpRow(out, count, Luma(), source, x + from * dx, y + from * dy, dx, dy, n);
+      warp(SpacedLuma());
   }
 }
 
@@ -108,3 +240,4 @@ void LT_Brighten(uint8_t* pixels, int32_t count) {
   }();
   for (int32_t i = 0; i < count; ++i) pixels[i] = table[pixels[i]];
 }
+#endif  // HWY_ONCE
