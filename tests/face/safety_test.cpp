@@ -7,6 +7,7 @@
 
 #include "face/attributes/attributes.h"
 #include "imgconv/formats.h"
+#include "platform/result.h"
 #include "tests/face/fake.h"
 
 namespace {
@@ -42,7 +43,7 @@ TEST(FaceSafety, InitFailsCleanlyWithoutMemory) {
     const bool failed = platform::FailAllocation(0) == 0;
     if (estimator != nullptr) FaceAttr_Uninit(nullptr, &estimator);
     EXPECT_EQ(before, platform::LiveHeapBlocks()) << n;
-    if (!failed || code == 5) break;  // 5: no network yet
+    if (!failed || code == kErrorNotThere) break;  // no network yet
     EXPECT_EQ(4, code) << n;
   }
 }

@@ -83,9 +83,9 @@ int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
   face::Made<FaceAttrContext> made = face::Make<FaceAttrContext>(memory);
   if (made == nullptr) return kNoMemory;
   made->memory = memory;
-  const int32_t code =
-      FAN_Load(memory, Stream("networks/face_attr.proto"), Stream("networks/face_attr.param"), &made->net);
-  if (code != 0) return code;
+  const FAN_Stream tokens = Stream("networks/face_attr.proto"), weights = Stream("networks/face_attr.param");
+  if (tokens.count == 0) return kErrorNotThere;
+  if (const int32_t code = FAN_Load(memory, tokens, weights, &made->net); code != 0) return code;
   if (!Fits(made->net)) return kBadNetwork;
   *estimator = made.release();
   return 0;
