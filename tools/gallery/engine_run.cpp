@@ -21,7 +21,8 @@ void Listen(const char* text) {
 
 }  // namespace
 
-EngineRun::EngineRun(const Task& task) : task_(task), faces_(task.faces) {
+EngineRun::EngineRun(const Task& task) : task_(task) {
+  if (!task.find_faces) faces_ = task.faces;
   Nimbrel_SetTimeCallback(Belvista_NowMs);
   if (Nimbrel_Create(nullptr, &engine_, nullptr, 0) != 0) {
     problem_ = "no memory for the engine";

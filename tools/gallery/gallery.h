@@ -21,7 +21,7 @@ struct Task {
   std::string name;  // the photo's file name
   Picture photo;     // enlarged already
   std::vector<GalleryFace> faces;
-  bool find_faces = false;         // "auto": no points were given, the library finds the faces itself
+  bool find_faces = false;         // "auto": no points were given, the library has found the faces itself
   std::vector<std::string> words;  // what is left of the command line: features, and whatever a subcommand wants
   std::vector<int> levels = {30, 60, 100};
   bool all = false, video = false, points = false;

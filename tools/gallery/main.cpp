@@ -5,6 +5,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "api/face_analysis.h"
 #include "tools/gallery/gallery.h"
 
 int RunFaceColor(const Task& task);
@@ -84,6 +85,23 @@ void Measure(GalleryFace* face, int scale) {
   face->roll = (static_cast<int>(std::lround(turn * 180 / 3.14159265358979)) + 360) % 360;
 }
 
+// The faces as the library sees them.
+std::string FindFaces(Picture* photo, std::vector<GalleryFace>* faces) {
+  FaceFindings found;
+  const std::unique_ptr<FaceAnalysis> analysis = MakeFaceAnalysis();
+  const int32_t result = analysis->Start();
+  if (result != 0) return "faces cannot be looked for: result " + std::to_string(result);
+  analysis->Find(DescOf(photo), 0, &found);
+  for (int i = 0; i < found.faces.count; ++i) {
+    GalleryFace face;
+    std::copy_n(*found.points[i], 2 * 154, *face.points);
+    face.box = found.faces.rect[i];
+    face.roll = static_cast<int>(found.faces.roll[i]);
+    faces->push_back(face);
+  }
+  return faces->empty() ? "no face found" : "";
+}
+
 std::vector<int> ReadLevels(const char* text) {
   std::vector<int> levels;
   while (*text != 0) {
@@ -153,13 +171,16 @@ int main(int argc, char** argv) {
 
   std::string problem = ReadPicture(photo, &task.photo);
   if (problem.empty() && points != "auto") problem = ReadPoints(points, &task.faces);
+  task.name = photo.substr(photo.find_last_of('/') + 1);
+  task.find_faces = points == "auto";
+  if (problem.empty()) {
+    task.photo = Enlarge(task.photo, scale);
+    for (GalleryFace& face : task.faces) Measure(&face, scale);
+    if (task.find_faces) problem = FindFaces(&task.photo, &task.faces);
+  }
   if (!problem.empty()) {
     std::fprintf(stderr, "%s\n", problem.c_str());
     return 1;
   }
-  task.name = photo.substr(photo.find_last_of('/') + 1);
-  task.photo = Enlarge(task.photo, scale);
-  task.find_faces = points == "auto";
-  for (GalleryFace& face : task.faces) Measure(&face, scale);
   return command->run(task);
 }
