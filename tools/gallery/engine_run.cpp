@@ -1,7 +1,6 @@
 #include "tools/gallery/engine_run.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <fstream>
 #include <iterator>
@@ -10,13 +9,15 @@
 
 namespace {
 
-std::atomic<bool> missing{false};
+bool missing = false, failed = false;
 
-// Every call that fails is logged with its result.
+// Every call that fails is logged with its result, and every step when it is done or skipped.
 void Listen(const char* text) {
   const std::string line = text;
-  const std::string result = ": " + std::to_string(kErrorNotThere);
-  if (line.size() > result.size() && line.ends_with(result)) missing = true;
+  if (line.ends_with(": " + std::to_string(kErrorNotThere))) failed = true;
+  if (!line.starts_with("step ")) return;
+  missing |= failed && !line.ends_with("skipped");
+  failed = false;
 }
 
 }  // namespace
