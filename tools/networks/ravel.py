@@ -90,8 +90,8 @@ class RuleError(ValueError):
 def block_counts(layer, dialect):
     """How the layer's weight block is laid out: 'flag', 'count' and 'raw', one entry an array."""
     kind, words = layer.kind, layer.words
-    if kind in ("Conv", "FC"):
-        bias = words[6] if kind == "Conv" else words[0]
+    if kind in ("Conv", "FC", "Deconv"):
+        bias = words[0] if kind == "FC" else words[6]
         return ["flag"] + ["count"] * (2 if bias == 1 else 1)
     if kind == "BN":
         return ["count", "count"]
@@ -209,6 +209,14 @@ class Writer:
         words = [kh, kw, stride, stride, dilation, dilation, int(bias is not None), group,
                  t, b, l, r, 0, int(any(pads)), 0, 0]
         return self._add("Conv", words, [x], self._new(out, h, w), [weights] + ([] if bias is None else [bias]))
+
+    def deconv(self, x, weights, bias=None, stride=1, group=1):
+        """weights: input, output of the group, row, column."""
+        weights = np.asarray(weights, np.float32)
+        _, per_group, kh, kw = weights.shape
+        words = [kh, kw, stride, stride, 1, 1, int(bias is not None), group, 0, 0, 0, 0, 0]
+        out = self._new(per_group * group, (x.h - 1) * stride + kh, (x.w - 1) * stride + kw)
+        return self._add("Deconv", words, [x], out, [weights] + ([] if bias is None else [bias]))
 
     def fc(self, x, weights, bias):
         weights = np.asarray(weights, np.float32)
@@ -428,6 +436,12 @@ def _conv(F, torch, layer, x, w, _):
     return F.conv2d(x, kernel, w[1] if p[6] else None, (p[2], p[3]), 0, (p[4], p[5]), p[7])
 
 
+def _deconv(F, torch, layer, x, w, _):
+    p = [int(a) for a in layer.words]
+    kernel = w[0].reshape(x[0].shape[1], -1, p[0], p[1])
+    return F.conv_transpose2d(x[0], kernel, w[1] if p[6] else None, (p[2], p[3]), groups=p[7])
+
+
 def _pool(F, torch, layer, x, w, dialect):
     p = [int(a) for a in layer.words]
     sw, sh, kw, kh = (p[i] for i in dialect.pool_order)
@@ -544,7 +558,7 @@ def _detections(F, torch, layer, x, w, dialect):
 
 PERMUTE = [(0, 1, 2), (0, 2, 1), (1, 0, 2), (1, 2, 0), (2, 0, 1), (2, 1, 0)]
 RUN = {
-    "Conv": _conv, "Pooling": _pool, "Relu": _relu, "Scale": _scale, "BN": _bn, "Eltwise": _eltwise,
+    "Conv": _conv, "Deconv": _deconv, "Pooling": _pool, "Relu": _relu, "Scale": _scale, "BN": _bn, "Eltwise": _eltwise,
     "ResizeBilinear": _resize, "Softmax": _softmax, "PriorBox": _priors, "DetectionOutput": _detections,
     "FC": lambda F, torch, l, x, w, d: F.linear(x[0].flatten(1), w[0].reshape(l.outputs[0].w, -1), w[1]),
     "Concat": lambda F, torch, l, x, w, d: torch.cat(x, 1 + int(l.words[0]) % 256),
@@ -563,6 +577,8 @@ def cost(model):
         if layer.kind in ("Conv", "FC"):
             out = layer.outputs[0]
             total += layer.weights[0].size * (out.h * out.w if layer.kind == "Conv" else 1)
+        elif layer.kind == "Deconv":
+            total += layer.weights[0].size * layer.inputs[0].h * layer.inputs[0].w
     return total
 
 
@@ -576,4 +592,4 @@ def show(model):
 
 if __name__ == "__main__":
     for path in sys.argv[1:]:
-        show(read(path.removesuffix(".proto")))
+        show(read(path.removesuffix(".proto"), GPU if "skin" in path else CPU))
