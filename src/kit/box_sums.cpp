@@ -2,6 +2,7 @@
 
 #include "hwy/highway.h"
 
+HWY_BEFORE_NAMESPACE();
 namespace kit {
 namespace {
 
@@ -48,3 +49,4 @@ void SumWindows(const uint32_t* columns, int64_t side, int64_t count, uint32_t* 
 }
 
 }  // namespace kit
+HWY_AFTER_NAMESPACE();
