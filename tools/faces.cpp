@@ -154,10 +154,10 @@ class Eyes {
 
   void Estimate(const ImageDesc& picture, std::vector<Face>* faces) {
     if (attributes_ == nullptr || faces->empty()) return;
+    constexpr int32_t kCodes[] = {1, 2, 4, 3};  // by quarter turns
     int32_t code[10], eye[4][10];
     for (size_t i = 0; i < faces->size(); ++i) {
-      code[i] =
-          FaceAttr_CodeOfRoll(static_cast<int32_t>(found_->roll[i] < 0 ? found_->roll[i] + 360 : found_->roll[i]));
+      code[i] = kCodes[std::lround(found_->roll[i] / 90 + 4) % 4];
       for (int k = 0; k < 4; ++k) eye[k][i] = static_cast<int32_t>(found_->points154[i][113 + k / 2][k % 2]);
     }
     const FaceAttr_FaceInput input{found_->box, code, static_cast<int32_t>(faces->size())};

@@ -30,11 +30,6 @@ struct FaceAttr_Result {
 int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator);  // *estimator must be null
 int32_t FaceAttr_Uninit(TMemHandle memory, FaceAttrContext** estimator);
 
-// A face's code from its roll in whole degrees, 0 to 359.
-inline int32_t FaceAttr_CodeOfRoll(int32_t roll) {
-  return roll >= 46 && roll < 136 ? 2 : roll >= 136 && roll < 226 ? 4 : roll >= 226 && roll < 316 ? 3 : 1;
-}
-
 // The four arrays hold x and y of one eye and of the other, in pixels, an entry a face. Pictures as 0x201, 0x501,
 // 0x601, 0x605, 0x801 or 0x802.
 int32_t FaceAttr_EstimateFaces(TMemHandle memory, FaceAttrContext* estimator, const ImageDesc* picture,
