@@ -151,6 +151,85 @@ void Tiles(const ConvTiles& k) {
   }
 }
 
+void StoreUpTo(int64_t count, V values, float* to) {
+  const D d;
+  if (count >= static_cast<int64_t>(hn::Lanes(d))) return hn::StoreU(values, d, to);
+  hn::BlendedStore(values, hn::FirstN(d, static_cast<size_t>(count)), d, to);
+}
+
+void AnyPlane(const ConvTiles& k) {
+  const D d;
+  const V bias = hn::Set(d, k.bias != nullptr ? *k.bias : 0.0f);
+  for (int64_t y = 0; y < k.rows; ++y) {
+    for (int64_t x = 0; x < k.columns; x += static_cast<int64_t>(hn::Lanes(d))) {
+      const float* from = k.in + y * k.rowStep + x;
+      V sum = bias;
+      for (int32_t t = 0; t < k.taps; ++t)
+        sum = hn::MulAdd(hn::LoadU(d, from + k.offset[t]), hn::Set(d, k.weights[t]), sum);
+      StoreUpTo(k.columns - x, sum, k.out + y * k.columns + x);
+    }
+  }
+}
+
+// Keeps a value in its register. Otherwise g++ reads it from memory again for every use.
+HWY_INLINE V Held(V value) {
+#if HWY_ARCH_X86
+  __asm__("" : "+v"(value.raw));
+#elif HWY_ARCH_ARM
+  __asm__("" : "+w"(value.raw));
+#endif
+  return value;
+}
+
+// 3 x 3 taps. Several output rows at a time share the input rows they have in common, when neighbouring rows of taps
+// lie as far apart as neighbouring outputs (kShared).
+template <int kRows, bool kShared>
+void Rows3x3(const ConvTiles& k, int64_t y) {
+  const D d;
+  const V bias = hn::Set(d, k.bias != nullptr ? *k.bias : 0.0f);
+  V weight[9];
+#pragma GCC unroll 9
+  for (int t = 0; t < 9; ++t) weight[t] = hn::Set(d, k.weights[t]);
+  const int64_t columns = k.columns, rowStep = k.rowStep;
+  const float* from = k.in + y * rowStep;
+  float* out = k.out + y * columns;
+  const float* tap[9];
+  for (int t = 0; t < 9; ++t) tap[t] = from + k.offset[t];
+  for (int64_t x = 0; x < columns; x += static_cast<int64_t>(hn::Lanes(d))) {
+    V sum[kRows];
+#pragma GCC unroll 4
+    for (int r = 0; r < kRows; ++r) sum[r] = bias;
+    if constexpr (kShared) {
+#pragma GCC unroll 8
+      for (int i = 0; i < kRows + 2; ++i) {
+#pragma GCC unroll 3
+        for (int j = 0; j < 3; ++j) {
+          const V in = Held(hn::LoadU(d, tap[j] + i * rowStep + x));
+#pragma GCC unroll 4
+          for (int r = 0; r < kRows; ++r)
+            if (i - r >= 0 && i - r < 3) sum[r] = hn::MulAdd(in, weight[3 * (i - r) + j], sum[r]);
+        }
+      }
+    } else {
+#pragma GCC unroll 9
+      for (int t = 0; t < 9; ++t) sum[0] = hn::MulAdd(hn::LoadU(d, tap[t] + x), weight[t], sum[0]);
+    }
+#pragma GCC unroll 4
+    for (int r = 0; r < kRows; ++r) StoreUpTo(columns - x, sum[r], out + r * columns + x);
+  }
+}
+
+void Plane(const ConvTiles& k) {
+  if (k.taps != 9) return AnyPlane(k);
+  const auto step = [&](int t) { return k.offset[t + 3] - k.offset[t] == k.rowStep; };
+  int64_t y = 0;
+  if (step(0) && step(1) && step(2) && step(3) && step(4) && step(5)) {
+    for (; y + 4 <= k.rows; y += 4) Rows3x3<4, true>(k, y);
+    if (y + 2 <= k.rows) Rows3x3<2, true>(k, y), y += 2;
+  }
+  for (; y < k.rows; ++y) Rows3x3<1, false>(k, y);
+}
+
 }  // namespace
 }  // namespace HWY_NAMESPACE
 }  // namespace nncpu
@@ -160,8 +239,10 @@ HWY_AFTER_NAMESPACE();
 namespace nncpu {
 
 HWY_EXPORT(Tiles);
+HWY_EXPORT(Plane);
 
 void RunConvTiles(const ConvTiles& work) { HWY_DYNAMIC_DISPATCH(Tiles)(work); }
+void RunConvPlane(const ConvTiles& work) { HWY_DYNAMIC_DISPATCH(Plane)(work); }
 
 }  // namespace nncpu
 #endif

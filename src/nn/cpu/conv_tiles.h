@@ -28,8 +28,11 @@ struct ConvTiles {
   int64_t rowStep;        // from the place of one output row to the next; at least `columns`
 };
 
-// Reads up to a vector (at most 64 values) beyond the last value it needs, in both arrays it reads vectors from.
+// Reads up to a vector (at most 64 values) beyond the last value it needs.
 void RunConvTiles(const ConvTiles& work);
+
+// The same for one input and one output, as depthwise layers have them.
+void RunConvPlane(const ConvTiles& work);
 
 // Brings weights [output][input][tap] into the order above.
 template <class At>

@@ -65,6 +65,33 @@ void Slope(const float* in, float* out, int64_t count, float slope) {
   });
 }
 
+// One row whose last vector is cut by a mask.
+template <class Load>
+HWY_INLINE void CopyRow(int64_t count, float* out, Load load) {
+  const D d;
+  const int64_t lanes = static_cast<int64_t>(hn::Lanes(d));
+  int64_t i = 0;
+  for (; i + lanes <= count; i += lanes) hn::StoreU(load(i), d, out + i);
+  if (i < count) hn::BlendedStore(load(i), hn::FirstN(d, static_cast<size_t>(count - i)), d, out + i);
+}
+
+void Copy(const float* in, int64_t inStep, int64_t stride, float* out, int64_t outStep, int64_t count, int64_t rows) {
+  const D d;
+  const int64_t lanes = static_cast<int64_t>(hn::Lanes(d));
+  for (int64_t y = 0; y < rows; ++y, in += inStep, out += outStep) {
+    if (stride == 1) {
+      CopyRow(count, out, [=](int64_t i) HWY_ATTR { return hn::LoadU(d, in + i); });
+    } else if (stride == 2) {
+      CopyRow(count, out, [=](int64_t i) HWY_ATTR {
+        const float* from = in + 2 * i;
+        return hn::ConcatEven(d, hn::LoadU(d, from + lanes), hn::LoadU(d, from));
+      });
+    } else {
+      for (int64_t i = 0; i < count; ++i) out[i] = in[i * stride];
+    }
+  }
+}
+
 }  // namespace
 }  // namespace HWY_NAMESPACE
 }  // namespace nncpu
@@ -79,6 +106,7 @@ HWY_EXPORT(Add);
 HWY_EXPORT(Max);
 HWY_EXPORT(Clamp);
 HWY_EXPORT(Slope);
+HWY_EXPORT(Copy);
 
 void AffineRun(const float* in, float* out, int64_t count, float factor, float addend) {
   HWY_DYNAMIC_DISPATCH(Affine)(in, out, count, factor, addend);
@@ -97,6 +125,10 @@ void ClampRun(const float* in, float* out, int64_t count, float low, float high)
 }
 void SlopeRun(const float* in, float* out, int64_t count, float slope) {
   HWY_DYNAMIC_DISPATCH(Slope)(in, out, count, slope);
+}
+void CopyRows(const float* in, int64_t inStep, int64_t stride, float* out, int64_t outStep, int64_t count,
+              int64_t rows) {
+  HWY_DYNAMIC_DISPATCH(Copy)(in, inStep, stride, out, outStep, count, rows);
 }
 
 }  // namespace nncpu

@@ -11,5 +11,8 @@ void AddRuns(const float* a, const float* b, float* out, int64_t count);
 void MaxRuns(const float* a, const float* b, float* out, int64_t count);
 void ClampRun(const float* in, float* out, int64_t count, float low, float high);
 void SlopeRun(const float* in, float* out, int64_t count, float slope);  // v below 0 becomes slope * v
+// Copies `rows` rows of `count` values, taken every `stride` values (1, 2, ...) from the input. Reads whole vectors.
+void CopyRows(const float* in, int64_t inStep, int64_t stride, float* out, int64_t outStep, int64_t count,
+              int64_t rows);
 
 }  // namespace nncpu

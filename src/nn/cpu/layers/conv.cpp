@@ -1,9 +1,9 @@
 // Convolution, in groups or not, with pads, strides and dilation.
 #include <algorithm>
-#include <cstring>
 
 #include "nn/cpu/conv_tiles.h"
 #include "nn/cpu/layers/layers.h"
+#include "nn/cpu/rows.h"
 
 namespace nncpu {
 namespace {
@@ -168,29 +168,40 @@ struct Layout {
   }
 };
 
-void CopyRow(const Axis& x, int64_t run, const float* from, bool repeat, float* to) {
-  // Places whose sample lies inside the input.
-  const int64_t lead = x.before - x.Shift(run);
-  const int64_t first = std::clamp<int64_t>(lead > 0 ? (lead + x.stride - 1) / x.stride : 0, 0, x.length);
-  const int64_t end = std::clamp<int64_t>((x.size + lead + x.stride - 1) / x.stride, first, x.length);
-  if (repeat) {
-    std::fill(to, to + first, from[0]);
-    std::fill(to + end, to + x.length, from[x.size - 1]);
+// Places of a run whose sample lies inside the input.
+struct Inside {
+  int64_t first, end;
+  Inside(const Axis& axis, int64_t run) {
+    const int64_t lead = axis.before - axis.Shift(run);
+    first = std::clamp<int64_t>(lead > 0 ? (lead + axis.stride - 1) / axis.stride : 0, 0, axis.length);
+    end = std::clamp<int64_t>((axis.size + lead + axis.stride - 1) / axis.stride, first, axis.length);
   }
-  from += x.Source(run, first);
-  if (x.stride == 1) std::memcpy(to + first, from, sizeof(float) * static_cast<size_t>(end - first));
-  else if (x.stride == 2) for (int64_t i = first; i < end; ++i, from += 2) to[i] = *from;
-  else for (int64_t i = first; i < end; ++i, from += x.stride) to[i] = *from;
+};
+
+// Fills what lies outside with the nearest sample.
+void RepeatEdges(const Inside& y, const Inside& x, const Layout& layout, float* to) {
+  const int64_t length = layout.columns.length;
+  for (int64_t i = y.first; i < y.end; ++i) {
+    float* row = to + i * length;
+    std::fill(row, row + x.first, row[x.first]);
+    std::fill(row + x.end, row + length, row[x.end - 1]);
+  }
+  for (int64_t i = 0; i < y.first; ++i) std::copy_n(to + y.first * length, length, to + i * length);
+  for (int64_t i = y.end; i < layout.rows.length; ++i) std::copy_n(to + (y.end - 1) * length, length, to + i * length);
 }
 
-// The pads of a constant border are filled once and stay, plane after plane.
+// The pads of a constant border have been filled before and stay, plane after plane.
 void CopyPlane(const Layout& layout, const float* from, bool repeat, float* to) {
-  for (int64_t ry = 0; ry < layout.rows.runs; ++ry) {
-    for (int64_t rx = 0; rx < layout.columns.runs; ++rx) {
-      for (int64_t y = 0; y < layout.rows.length; ++y, to += layout.columns.length) {
-        const int64_t source = layout.rows.Source(ry, y), inside = std::clamp<int64_t>(source, 0, layout.rows.size - 1);
-        if (source == inside || repeat) CopyRow(layout.columns, rx, from + inside * layout.columns.size, repeat, to);
-      }
+  const Axis &rows = layout.rows, &columns = layout.columns;
+  for (int64_t ry = 0; ry < rows.runs; ++ry) {
+    const Inside y(rows, ry);
+    for (int64_t rx = 0; rx < columns.runs; ++rx, to += layout.RunSize()) {
+      const Inside x(columns, rx);
+      if (x.first < x.end && y.first < y.end)
+        CopyRows(from + rows.Source(ry, y.first) * columns.size + columns.Source(rx, x.first),
+                 rows.stride * columns.size, columns.stride, to + y.first * columns.length + x.first, columns.length,
+                 x.end - x.first, y.end - y.first);
+      if (repeat) RepeatEdges(y, x, layout, to);
     }
   }
 }
@@ -262,7 +273,7 @@ uint32_t Run(const Layer& layer) {
     work.weights = layer.weights[0].data + g * outputs * layout.inputs * k.Taps();
     work.bias = k.hasBias ? layer.weights[1].data + g * outputs : nullptr;
     work.out = out.data + g * outputs * out.pitch;
-    RunConvTiles(work);
+    work.inputs == 1 && work.outputs == 1 ? RunConvPlane(work) : RunConvTiles(work);
   }
   return 0;
 }
