@@ -40,7 +40,7 @@ uint32_t CheckLayer(const Layer& layer) {
 uint32_t ReadLayers(LayerKinds kinds, Model* model) {
   const nn::Description& words = model->words;
   const int32_t count = words.header[6];
-  model->tensors = MemBlock<Tensor>(nullptr, words.tensors.size());
+  model->tensors = MemBlock<Tensor>::Zeroed(nullptr, words.tensors.size());
   model->layers = MemBlock<Layer>::Zeroed(nullptr, count + 1);
   if (!model->tensors || !model->layers)
     return Log("ERR: NULL == pstNet->pstLayerUnitHead!\n"), kRavelNoMemory;

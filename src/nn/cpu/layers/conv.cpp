@@ -178,20 +178,8 @@ struct Inside {
   }
 };
 
-// Fills what lies outside with the nearest sample.
-void RepeatEdges(const Inside& y, const Inside& x, const Layout& layout, float* to) {
-  const int64_t length = layout.columns.length;
-  for (int64_t i = y.first; i < y.end; ++i) {
-    float* row = to + i * length;
-    std::fill(row, row + x.first, row[x.first]);
-    std::fill(row + x.end, row + length, row[x.end - 1]);
-  }
-  for (int64_t i = 0; i < y.first; ++i) std::copy_n(to + y.first * length, length, to + i * length);
-  for (int64_t i = y.end; i < layout.rows.length; ++i) std::copy_n(to + (y.end - 1) * length, length, to + i * length);
-}
-
 // The pads of a constant border have been filled before and stay, plane after plane.
-void CopyPlane(const Layout& layout, const float* from, bool repeat, float* to) {
+void CopyPlane(const Layout& layout, const float* from, float* to) {
   const Axis &rows = layout.rows, &columns = layout.columns;
   for (int64_t ry = 0; ry < rows.runs; ++ry) {
     const Inside y(rows, ry);
@@ -201,9 +189,19 @@ void CopyPlane(const Layout& layout, const float* from, bool repeat, float* to) 
         CopyRows(from + rows.Source(ry, y.first) * columns.size + columns.Source(rx, x.first),
                  rows.stride * columns.size, columns.stride, to + y.first * columns.length + x.first, columns.length,
                  x.end - x.first, y.end - y.first);
-      if (repeat) RepeatEdges(y, x, layout, to);
     }
   }
+}
+
+// With pads that repeat the edge. Ours have none, so it is plain.
+void CopyPlaneRepeating(const Layout& layout, const float* from, float* to) {
+  const Axis &rows = layout.rows, &columns = layout.columns;
+  for (int64_t ry = 0; ry < rows.runs; ++ry)
+    for (int64_t rx = 0; rx < columns.runs; ++rx)
+      for (int64_t y = 0; y < rows.length; ++y)
+        for (int64_t x = 0; x < columns.length; ++x)
+          *to++ = from[std::clamp<int64_t>(rows.Source(ry, y), 0, rows.size - 1) * columns.size +
+                       std::clamp<int64_t>(columns.Source(rx, x), 0, columns.size - 1)];
 }
 
 int64_t Scratch(const Layer& layer) {
@@ -268,7 +266,7 @@ uint32_t Run(const Layer& layer) {
     const float* planes = in.data + g * layout.inputs * in.pitch;
     if (layout.copied)
       for (int64_t c = 0; c < layout.inputs; ++c)
-        CopyPlane(layout, planes + c * in.pitch, repeat, copy + c * layout.PlaneSize());
+        (repeat ? CopyPlaneRepeating : CopyPlane)(layout, planes + c * in.pitch, copy + c * layout.PlaneSize());
     work.in = layout.copied ? copy : planes;
     work.weights = layer.weights[0].data + g * outputs * layout.inputs * k.Taps();
     work.bias = k.hasBias ? layer.weights[1].data + g * outputs : nullptr;

@@ -31,7 +31,7 @@ bool CutOf(const Tensor& tensor, int32_t axis, Cut* cut) {
 
 // Whether the parts, joined along the axis, are the whole.
 bool PartsFit(const Tensor* parts, int32_t count, const Tensor& whole, int32_t axis) {
-  const int which = axis - 256 * whole.dims + 3 - whole.dims;  // 0 planes, 1 rows, 2 columns
+  const int which = axis % 256 + 3 - axis / 256;  // 0 planes, 1 rows, 2 columns
   int64_t sum = 0;
   for (int32_t i = 0; i < count; ++i) {
     const int32_t part[] = {parts[i].c, parts[i].h, parts[i].w}, all[] = {whole.c, whole.h, whole.w};
