@@ -43,7 +43,6 @@ TEST(Engine, RandomNetworksAgreeWithPlainOnesSlow) {
 
 // Every vector length gives the same bytes: only multiply-adds of one rounding, in one order.
 TEST(Engine, VectorLengthsAgree) {
-  const int64_t targets = hwy::SupportedTargets();
   for (uint32_t seed = 0; seed < 30; ++seed) {
     const nn::Written written = RandomNet(seed);
     TestRun wide(written), narrow(written);
@@ -53,7 +52,7 @@ TEST(Engine, VectorLengthsAgree) {
     TestNet net(written);
     ASSERT_EQ(net.Run(&wide), 0u);
 #if HWY_ARCH_X86
-    if ((targets & HWY_AVX2) == 0) GTEST_SKIP() << "no fused steps here";
+    if ((hwy::SupportedTargets() & HWY_AVX2) == 0) GTEST_SKIP() << "no fused steps here";
     hwy::SetSupportedTargetsForTest(HWY_AVX2);
 #endif
     const uint32_t code = net.Run(&narrow);

@@ -3,6 +3,8 @@
 
 #include "support.h"
 
+// The order in which a function's arguments are drawn is the compiler's, so no call draws more than one.
+//
 // Draws one layer's parameters that fit the tensor, adds the layer and returns what it writes.
 using DrawLayer = nn::TensorRef (*)(Random&, nn::Writer&, nn::TensorRef);
 
@@ -28,7 +30,8 @@ inline nn::TensorRef Conv(Random& r, nn::Writer& net, nn::TensorRef x) {
   f.group = r.Maybe(3) ? x.c : groups[static_cast<size_t>(r.Int(0, static_cast<int>(groups.size()) - 1))];
   f.out = f.group * (f.group > 1 && r.Maybe() ? 1 : r.Int(1, 9));
   const int taps = f.kernel * f.kernelW;
-  return net.conv(x, f, r.Reals(int64_t{f.out} * (x.c / f.group) * taps), r.Maybe(4) ? nn::Floats{} : r.Reals(f.out));
+  const nn::Floats weights = r.Reals(int64_t{f.out} * (x.c / f.group) * taps);
+  return net.conv(x, f, weights, r.Maybe(4) ? nn::Floats{} : r.Reals(f.out));
 }
 
 inline nn::TensorRef Deconv(Random& r, nn::Writer& net, nn::TensorRef x) {
@@ -38,7 +41,8 @@ inline nn::TensorRef Deconv(Random& r, nn::Writer& net, nn::TensorRef x) {
   f.out = f.group * r.Int(1, 5);
   const int full = f.stride * (std::min(x.h, x.w) - 1) + f.dilation * (f.kernel - 1) + 1;
   f.top = full > 2 ? r.Int(0, 1) : 0, f.right = full > 2 ? r.Int(0, 1) : 0;
-  return net.deconv(x, f, r.Reals(int64_t{f.out} * (x.c / f.group) * f.kernel * f.kernel), r.Reals(f.out));
+  const nn::Floats weights = r.Reals(int64_t{f.out} * (x.c / f.group) * f.kernel * f.kernel);
+  return net.deconv(x, f, weights, r.Reals(f.out));
 }
 
 inline nn::TensorRef Pool(Random& r, nn::Writer& net, nn::TensorRef x) {
@@ -61,7 +65,8 @@ inline nn::TensorRef Pool(Random& r, nn::Writer& net, nn::TensorRef x) {
 
 inline nn::TensorRef Fc(Random& r, nn::Writer& net, nn::TensorRef x) {
   const int out = r.Int(1, 9);
-  return net.fc(x, out, r.Reals(int64_t{out} * x.c * x.h * x.w), r.Maybe() ? r.Reals(out) : nn::Floats{});
+  const nn::Floats weights = r.Reals(int64_t{out} * x.c * x.h * x.w);
+  return net.fc(x, out, weights, r.Maybe() ? r.Reals(out) : nn::Floats{});
 }
 
 inline int Channels(const nn::TensorRef& x) { return x.dims == 1 ? x.w : x.c; }
@@ -71,10 +76,12 @@ inline nn::TensorRef Relu(Random& r, nn::Writer& net, nn::TensorRef x) {
   return net.relu(x, r.Maybe(3) ? nn::Floats{} : r.Reals(r.Maybe() ? 1 : Channels(x)));
 }
 inline nn::TensorRef Scale(Random& r, nn::Writer& net, nn::TensorRef x) {
-  return net.scale(x, r.Reals(Channels(x)), r.Maybe() ? r.Reals(Channels(x)) : nn::Floats{});
+  const nn::Floats factors = r.Reals(Channels(x));
+  return net.scale(x, factors, r.Maybe() ? r.Reals(Channels(x)) : nn::Floats{});
 }
 inline nn::TensorRef Bn(Random& r, nn::Writer& net, nn::TensorRef x) {
-  return net.bn(x, r.Reals(Channels(x)), r.Reals(Channels(x)));
+  const nn::Floats factors = r.Reals(Channels(x));
+  return net.bn(x, factors, r.Reals(Channels(x)));
 }
 inline nn::TensorRef Sigmoid(Random&, nn::Writer& net, nn::TensorRef x) { return net.sigmoid(x); }
 inline nn::TensorRef DropOut(Random& r, nn::Writer& net, nn::TensorRef x) { return net.dropout(x, r.Real()); }
@@ -93,7 +100,8 @@ inline nn::TensorRef PerChannel(Random& r, nn::Writer& net, nn::TensorRef x) {
   return net.add(nn::kEltwise, {r.Maybe() ? 3.0f : 4.0f}, {x}, {nn::Writer::like(x)});
 }
 inline nn::TensorRef Concat(Random& r, nn::Writer& net, nn::TensorRef x) {
-  return net.concat(std::vector<nn::TensorRef>(static_cast<size_t>(r.Int(1, 3)), x), r.Int(0, x.dims - 1));
+  const std::vector<nn::TensorRef> in(static_cast<size_t>(r.Int(1, 3)), x);
+  return net.concat(in, r.Int(0, x.dims - 1));
 }
 inline nn::TensorRef Slice(Random& r, nn::Writer& net, nn::TensorRef x) {
   const int axis = r.Int(0, x.dims - 1), size[] = {x.c, x.h, x.w}, all = size[3 - x.dims + axis];
@@ -110,10 +118,12 @@ inline nn::TensorRef Reshape(Random& r, nn::Writer& net, nn::TensorRef x) {
 }
 inline nn::TensorRef Shuffle(Random&, nn::Writer& net, nn::TensorRef x) { return net.shuffle(x, x.c % 2 == 0 ? 2 : x.c); }
 inline nn::TensorRef UpSample(Random& r, nn::Writer& net, nn::TensorRef x) {
-  return net.upsample(x, r.Reals(r.Maybe() ? 1 : x.c), r.Int(1, 3));
+  const nn::Floats factors = r.Reals(r.Maybe() ? 1 : x.c);
+  return net.upsample(x, factors, r.Int(1, 3));
 }
 inline nn::TensorRef Resize(Random& r, nn::Writer& net, nn::TensorRef x) {
-  return net.resize(x, r.Int(2, 20), r.Int(2, 20), r.Maybe());
+  const int h = r.Int(2, 20), w = r.Int(2, 20);
+  return net.resize(x, h, w, r.Maybe());
 }
 inline nn::TensorRef Normalize(Random& r, nn::Writer& net, nn::TensorRef x) {
   const bool shared = r.Maybe();
@@ -131,7 +141,8 @@ inline nn::Written RandomNet(uint32_t seed, int layers = 12) {
                                         draw::Scale, draw::Bn, draw::Concat, draw::Eltwise, draw::UpSample};
   Random r(seed);
   nn::Writer net(nn::Dialect::kCpu);
-  std::vector<nn::TensorRef> open = {net.input("data", r.Int(1, 4), r.Int(5, 24), r.Int(5, 24))};
+  const int c = r.Int(1, 4), h = r.Int(5, 24), w = r.Int(5, 24);
+  std::vector<nn::TensorRef> open = {net.input("data", c, h, w)};
   if (r.Maybe(4)) open.push_back(net.input("more", open[0].c, open[0].h, open[0].w));
   for (int i = 0; i < layers; ++i) {
     const nn::TensorRef x = open[static_cast<size_t>(r.Int(std::max(0, static_cast<int>(open.size()) - 3),
@@ -148,7 +159,7 @@ inline nn::Written RandomNet(uint32_t seed, int layers = 12) {
   }
   const int outputs = std::min<int>(r.Int(1, 3), static_cast<int>(open.size()) - 1);
   for (int i = 0; i < outputs; ++i)
-    net.output(open[open.size() - 1 - static_cast<size_t>(i * r.Int(1, 1))], "out" + std::to_string(i));
+    net.output(open[open.size() - 1 - static_cast<size_t>(i)], "out" + std::to_string(i));
   if (outputs < 1) net.output(net.concat({open[0]}), "out0");
   return net.finish();
 }

@@ -7,7 +7,7 @@
 
 #include "nn/cpu/model.h"
 #include "nn/model/writer.h"
-#include "nn/reference/reference.h"
+#include "reference/reference.h"
 
 // The same numbers on every machine, unlike the library's distributions.
 class Random {

@@ -1,5 +1,5 @@
 // Descriptions and weights from anywhere: refused, or run without harm. The input is a length, the words, the weights.
-#include "nn/support.h"
+#include "../support.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   uint32_t words = 0;

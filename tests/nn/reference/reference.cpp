@@ -1,4 +1,4 @@
-#include "nn/reference/reference.h"
+#include "reference.h"
 
 #include <cmath>
 #include <limits>
