@@ -79,6 +79,27 @@ TEST(FaceColor, IsThatOfBareSkinInEveryFormat) {
   }
 }
 
+// Where nothing varies, no skin is found around a face; its colour is right all the same.
+TEST(FaceColor, OfAnEvenlyPaintedFaceIsExact) {
+  DrawnPicture picture(512, 512);
+  picture.AddFace(0, 0, 1);
+  Photo photo(picture);
+  BK_Image& frame = *photo.pixels;
+  for (int y = 0; y < 512; ++y) {
+    for (int x = 0; x < 512; ++x) {
+      const bool inside = picture.skin[0].Contains(x & ~1, y & ~1);
+      frame.plane[0][y * frame.pitch[0] + x] = inside ? 150 : 128;
+      uint8_t* chroma = frame.plane[1] + y / 2 * frame.pitch[1] + (x & ~1);
+      chroma[0] = inside ? 152 : 128;
+      chroma[1] = inside ? 108 : 128;
+    }
+  }
+  Engine engine;
+  uint32_t colour = 0;
+  ASSERT_EQ(engine.Measure(photo, &colour), 0);
+  EXPECT_EQ(colour, 0xB88C73u);
+}
+
 TEST(FaceColor, FaceThatCannotBeMeasuredMakesWay) {
   DrawnPicture picture(700, 512);
   picture.AddFace(2000, 0, 1.5, 0xFFFFFF);  // the larger one, outside

@@ -4,6 +4,7 @@
 #include "kit/box_mean.h"
 #include "kit/convert.h"
 #include "kit/corvane/face_tools.h"
+#include "kit/corvane/outcome.h"
 #include "kit/corvane/skin_samples.h"
 #include "kit/mask.h"
 
@@ -51,29 +52,15 @@ Result MeasureColour(const FaceColorContext& context, const BK_Image& image, int
   return result;
 }
 
-// The first code, unless some face could be done or there was none.
-class FirstError {
- public:
-  void Add(Result result) {
-    done_ |= result == 0;
-    if (first_ == 0) first_ = result;
-  }
-  Result result() const { return done_ ? 0 : first_; }
-
- private:
-  bool done_ = false;
-  Result first_ = 0;
-};
-
 Result FaceColours(const FaceColorContext& context, const BK_Image& image, BK_Plane* work, uint32_t* out) {
-  FirstError error;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context.face_count; ++i) {
     if (context.points[i].count != 95 || !context.rects) continue;
     const Result result = MeasureColour(context, image, i, work, &out[i]);
     if (result == kErrorNoMemory || result == kErrorUnsupportedFormat) return result;
-    error.Add(result);
+    outcome.Add(result);
   }
-  return error.result();
+  return outcome.result();
 }
 
 // On video a face's score moves by one at most.
@@ -85,7 +72,7 @@ int64_t Steady(FaceColorContext* context, int64_t face, int64_t score) {
 }
 
 Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* work, const FaceColorResult& out) {
-  FirstError error;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->points[i].count != 95 || !context->rects) continue;
     Result result = 0;
@@ -106,7 +93,7 @@ Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* 
     if (out.regionLevels != nullptr) std::copy_n(out.regionLevels[i], 5, scores.region_levels);
     if (result == 0) result = AnalyseFace(context, i, image, *work, &scores);
     if (result == kErrorNoMemory || result == kErrorUnsupportedFormat) return result;
-    error.Add(result);
+    outcome.Add(result);
     if (result != 0) continue;
     out.skinScore[i] = Steady(context, i, scores.skin);
     if (out.regionLevels != nullptr) std::copy_n(scores.region_levels, 5, out.regionLevels[i]);
@@ -114,7 +101,7 @@ Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* 
     if (out.underEyeScore != nullptr) out.underEyeScore[i] = scores.under_eyes;
     if (out.textureScore != nullptr) out.textureScore[i] = scores.texture;
   }
-  return error.result();
+  return outcome.result();
 }
 
 }  // namespace

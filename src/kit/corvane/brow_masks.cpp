@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "kit/corvane/landmark_masks.h"
+#include "kit/corvane/outcome.h"
 #include "kit/corvane/store.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
@@ -158,8 +159,7 @@ void Exclude(const BK_Plane& brow, BK_Plane* mask) {
 Result ExcludeBrows(CorvaneContext* context, const BK_Image* image, BK_Plane* mask, int64_t k, const int64_t* levels,
                     bool fuller) {
   if (context == nullptr || image == nullptr || mask == nullptr || k < 1) return kErrorInvalidArgument;
-  Result first_error = 0;
-  bool treated = false;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (corvane::FullLandmarks(*context, i) == nullptr) continue;
     BK_Plane brows[2];
@@ -172,10 +172,9 @@ Result ExcludeBrows(CorvaneContext* context, const BK_Image* image, BK_Plane* ma
       BK_PlaneFree(context->mem_mgr, &brow);
     }
     if (result == kErrorNoMemory) return result;
-    treated |= result == 0;
-    if (first_error == 0) first_error = result;
+    outcome.Add(result);
   }
-  return treated ? 0 : first_error;
+  return outcome.result();
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "kit/box_mean.h"
 #include "kit/corvane/landmark_masks.h"
+#include "kit/corvane/outcome.h"
 #include "kit/corvane/store.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
@@ -257,22 +258,19 @@ Result ExcludeJaw(TMemHandle memory, const BK_Image& image, const float (*landma
 
 using ExcludeFace = Result (*)(TMemHandle, const BK_Image&, const float (*)[2], BK_Plane*, int64_t, int64_t);
 
-// A face that fails does not stop the others; only when none could be treated is the first code returned.
 Result ForEachFace(CorvaneContext* context, const BK_Image* image, BK_Plane* mask, int64_t k, const int64_t* levels,
                    ExcludeFace exclude) {
   if (context == nullptr || image == nullptr || mask == nullptr || k < 1) return kErrorInvalidArgument;
-  Result first_error = 0;
-  bool treated = false;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     const float(*landmarks)[2] = corvane::FullLandmarks(*context, i);
     const int64_t level = corvane::LevelOf(levels, i);
     if (landmarks == nullptr || level < 1) continue;
     const Result result = exclude(context->mem_mgr, *image, landmarks, mask, k, level);
     if (result == kErrorNoMemory) return result;
-    treated |= result == 0;
-    if (first_error == 0) first_error = result;
+    outcome.Add(result);
   }
-  return treated ? 0 : first_error;
+  return outcome.result();
 }
 
 }  // namespace

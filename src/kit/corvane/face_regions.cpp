@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "kit/box_mean.h"
+#include "kit/corvane/outcome.h"
 #include "kit/corvane/store.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
@@ -233,15 +234,13 @@ Result CutLines(TMemHandle memory, const BK_FacePoints95& face, Kind kind, BK_Pl
   return result != 0 ? result : SubtractSoftLine(memory, mask, face.points[51], face.points[57], k, level);
 }
 
-// A face that fails does not stop the others; only when none could be treated is the first code returned.
 Result CutRegions(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind, const int64_t* levels) {
   if (context == nullptr || mask == nullptr || k < 1) return kErrorInvalidArgument;
   if (context->face_count < 1) return context->mode & corvane::kFacelessModes ? 0 : kErrorNoFaceForMasks;
   if (context->face_landmarks == nullptr) return 0;
   BK_FacePoints95 points[corvane::kMaxFaces];
   corvane::FillFacePoints(*context, points);
-  Result first_error = 0;
-  bool treated = false;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     const int64_t level = corvane::LevelOf(levels, i);
     const float(*landmarks)[2] = corvane::FullLandmarks(*context, i);
@@ -255,10 +254,9 @@ Result CutRegions(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind,
       result = CutLines(context->mem_mgr, points[i], kind, mask, k, level);
     }
     if (result == kErrorNoMemory) return result;
-    treated |= result == 0;
-    if (first_error == 0) first_error = result;
+    outcome.Add(result);
   }
-  return treated ? 0 : first_error;
+  return outcome.result();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kit/corvane/corvane.h"
+#include "kit/corvane/outcome.h"
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
@@ -92,26 +93,25 @@ Result EachFace(SkinMaskContext* context, const SkinMaskImage& image, const Skin
                 BK_Plane* per_face) {
   BK_PlaneFill(mask, 0);
   WholeRect(mask);
-  Result first_error = 0;
-  bool treated = faces.count < 1;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < faces.count; ++i) {
     if (per_face[i].data == nullptr) return kErrorInvalidArgument;
     const SkinMaskFaces one = {faces.rects + i, faces.rolls != nullptr ? faces.rolls + i : nullptr,
                                faces.points != nullptr ? faces.points + i : nullptr, 1};
     SkinMaskPlane plane = ToComponent(per_face[i]);
     WholeRect(&per_face[i]);
-    if (const Result result = SkinMask_ProcessImage(context, &image, &one, &plane); result != 0) {
+    const Result result = SkinMask_ProcessImage(context, &image, &one, &plane);
+    if (result != 0) {
       if (result == kErrorNoMemory) return result;
       __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(i),
                           static_cast<int>(result));
       BK_PlaneFill(&per_face[i], 0);
-      if (first_error == 0) first_error = result;
-      continue;
+    } else {
+      MergeFace(&per_face[i], mask);
     }
-    MergeFace(&per_face[i], mask);
-    treated = true;
+    outcome.Add(result);
   }
-  return treated ? 0 : first_error;
+  return outcome.result();
 }
 
 // The network's mask with its edges drawn towards the picture's. Falls back to the colour table.

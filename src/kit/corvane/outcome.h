@@ -1,0 +1,22 @@
+// One face, eye or spot that cannot be treated does not stop the others.
+#pragma once
+
+#include "platform/result.h"
+
+namespace corvane {
+
+// Gathers what treating each of them gave: 0 when one went well or there was none, else the first code.
+class Outcome {
+ public:
+  void Add(Result result) {
+    treated_ = treated_ || result == kOk;
+    if (first_ == kOk) first_ = result;
+  }
+  Result result() const { return treated_ ? kOk : first_; }
+
+ private:
+  Result first_ = kOk;
+  bool treated_ = false;
+};
+
+}  // namespace corvane
