@@ -2,7 +2,7 @@
 // pixels of like colour.
 #include <algorithm>
 
-#include "kit/corvane/skin_colour_test.h"
+#include "kit/corvane/skin_like.h"
 #include "kit/corvane/skin_mask.h"
 #include "kit/corvane/skin_samples.h"
 #include "kit/mask.h"

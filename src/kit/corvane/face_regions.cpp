@@ -155,10 +155,9 @@ Result SubtractSoftLine(TMemHandle memory, BK_Plane* mask, BK_Point a, BK_Point 
 
 // ---- Regions of the makeup engine, kept for the frame ----
 
+// A copy, since the engine forgets its masks with the next face. Parts left of or above the picture are never used.
 bool Keep(TMemHandle memory, const MkMask& drawn, OwnedRegion* out) {
-  const int64_t far = INT32_MAX;
-  MkMask whole = drawn;  // parts left of or above the picture are never used
-  return Pad(memory, whole, 0, far, far, out);
+  return Pad(memory, drawn, 0, INT32_MAX, INT32_MAX, out);
 }
 
 Result DrawEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegions* regions) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kit/convert.h"
-#include "kit/corvane/skin_colour_test.h"
+#include "kit/corvane/skin_like.h"
 #include "kit/histogram.h"
 #include "kit/mask.h"
 

@@ -1,0 +1,149 @@
+#include <cmath>
+#include <utility>
+
+#include "features/facecolor/regions.h"
+#include "kit/edges.h"
+#include "kit/fast_math.h"
+#include "kit/mask.h"
+#include "kit/shapes.h"
+
+namespace facecolor {
+namespace {
+
+constexpr int64_t kLineLimit = 75;
+
+int64_t SideOf(Spot u, Spot v, Spot at) {
+  return int64_t{v.x - u.x} * (u.y - at.y) + int64_t{at.x - u.x} * (v.y - u.y);
+}
+
+// Tells lines of the forehead, of the eyes and of a smile by where they lie and how they lean.
+class LineFinder {
+ public:
+  LineFinder(const FacePoints& p, int64_t roll) : roll_(roll) {
+    brow_[0] = p[19];
+    brow_[1] = p[34];
+    const auto below = [](Spot lid, Spot from, Spot to) {
+      const Spot across = (to - from) * 2;
+      return Spot{lid.x - across.y / 5, lid.y + across.x / 5};
+    };
+    const Spot first = below(p[48], p[39], p[45]), second = below(p[60], p[51], p[57]);
+    under_eye_[0] = first + (first - second) / 4;
+    under_eye_[1] = second + (second - first) / 4;
+    const Spot m1 = Middle(p[65], p[66]), m2 = Middle(p[71], p[72]);
+    nose_[0] = m1 + (m1 - m2) * 3 / 2;
+    nose_[1] = m2 + (m2 - m1) * 3 / 2;
+    mouth_[0] = p[86] + (p[86] - p[82]) / 3;
+    mouth_[1] = p[82] + (p[82] - p[86]) / 3;
+    axis_ = {p[18].x - p[0].x, p[0].y - p[18].y};
+  }
+
+  // Adds the pixels of the forehead's and of the smile's lines.
+  void AboveAndBelow(Grower* grower, BK_Plane* marks, int64_t* above, int64_t* below) const {
+    ForEachRegion(grower, marks, [&](Spot seed, const Region& region) {
+      const int64_t n = region.count, limit = LimitOf(region, seed, *marks);
+      if (n <= 9 || (region.Width() <= 4 && region.Height() <= 4)) return;
+      const Spot centre = CentreOf(region, seed);
+      const auto [sine, cosine] = Slant(region, seed);
+      if (SideOf(brow_[0], brow_[1], centre) >= 0) {
+        if (n <= 8 * limit && 2 * sine <= cosine) *above += n;
+      } else if (SideOf(under_eye_[0], under_eye_[1], centre) < 0 && SideOf(nose_[0], nose_[1], centre) <= 0 &&
+                 SideOf(mouth_[0], mouth_[1], centre) >= 0 && n >= limit / 3) {
+        if (sine <= 6 * cosine && 2 * sine >= cosine) *below += n;
+      }
+    });
+  }
+
+  // The pixels of flat lines between brows and cheeks.
+  int64_t Between(Grower* grower, BK_Plane* edges) const {
+    int64_t pixels = 0;
+    ForEachRegion(grower, edges, [&](Spot seed, const Region& region) {
+      const int64_t n = region.count;
+      if ((region.Width() <= 4 && region.Height() <= 4) || n > 2 * LimitOf(region, seed, *edges)) return;
+      const Spot centre = CentreOf(region, seed);
+      if (SideOf(brow_[0], brow_[1], centre) >= 0 || SideOf(under_eye_[0], under_eye_[1], centre) < 0) return;
+      const auto [sine, cosine] = Slant(region, seed);
+      if (10 * sine > 7 * cosine) return;
+      const Spot e1 = under_eye_[0], e2 = under_eye_[1];
+      int64_t above = 0;
+      for (const BK_Point p : *grower) {
+        above += int64_t{p.x - e1.x} * (e2.y - e1.y) - int64_t{e2.x - e1.x} * (p.y - e1.y) > 0;
+      }
+      if (6 * n <= 10 * above) pixels += n;
+    });
+    return pixels;
+  }
+
+ private:
+  static Spot CentreOf(const Region& region, Spot seed) {
+    return {seed.x + (region.box.left + region.box.right - 2 * seed.x) / 2,
+            seed.y + (region.box.top + region.box.bottom - 2 * seed.y) / 2};
+  }
+  int64_t LimitOf(const Region& region, Spot seed, const BK_Plane& plane) const {
+    return IsCentral(region, seed, plane, roll_) ? kLineLimit / 2 : kLineLimit;
+  }
+
+  // Sine and cosine of the acute angle between the region and the line through both ends of the jaw.
+  std::pair<float, float> Slant(const Region& region, Spot seed) const {
+    const bool leans_right = std::abs(region.box.left - seed.x) <= std::abs(region.box.right - seed.x);
+    const Spot c = {region.Width(), leans_right ? -region.Height() : region.Height()};
+    const auto length = [](Spot v) {
+      return static_cast<double>(BK_FastSqrt(static_cast<float>(int64_t{v.x} * v.x + int64_t{v.y} * v.y)));
+    };
+    const double lengths = length(axis_) * length(c);
+    const double dot = static_cast<double>(int64_t{axis_.x} * c.x + int64_t{axis_.y} * c.y);
+    constexpr float kPi = 3.1415927f;
+    float angle = BK_FastAcos(lengths > 0 ? static_cast<float>(dot / lengths) : 1.0f);
+    if (2 * angle > kPi) angle = kPi - angle;
+    return {BK_FastSin(angle), BK_FastCos(angle)};
+  }
+
+  int64_t roll_;
+  Spot brow_[2], under_eye_[2], nose_[2], mouth_[2];
+  Spot axis_;  // y upwards
+};
+
+}  // namespace
+
+Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face, const FacePoints& points, int64_t roll,
+                  int64_t* out) {
+  const int64_t width = grey.width, height = grey.height;
+  OwnedPlane skin(memory, width, height), contrast(memory, width, height), found(memory, width, height);
+  OwnedPlane scratch(memory, width, height);
+  Grower grower(memory, grey);
+  if (!skin || !contrast || !found || !scratch || !grower) return kErrorNoMemory;
+  BK_PlaneCopy(&face, skin.get());
+  Result result = KeepBareSkin(memory, points, skin.get());
+  if (result == 0) result = BK_GrowMaskValue(memory, skin->data, skin->pitch, width, height, 5, 5, 0);
+  if (result == 0) result = marks::LocalContrast(memory, grey, face, contrast.get());
+  if (result == 0) result = DetectMarks(memory, *contrast, MarkKind::kFaint, roll, found.get());
+  if (result != 0) return result;
+
+  const LineFinder finder(points, roll);
+  int64_t above = 0, below = 0;
+  marks::ClearWhereZero(*skin, found.get());
+  finder.AboveAndBelow(&grower, found.get(), &above, &below);
+  result = BK_DetectEdges(memory, contrast->data, contrast->pitch, skin->data, skin->pitch, scratch->data,
+                          scratch->pitch, found->data, found->pitch, width, height, 8, 150);
+  if (result != 0) return result;
+  for (int64_t y = 0; y < height; ++y) {
+    uint8_t* row = found->data + y * found->pitch;
+    for (int64_t x = 0; x < width; ++x) row[x] = row[x] == kEdge ? 255 : 0;
+  }
+  marks::ClearWhereZero(*skin, found.get());
+  const int64_t between = finder.Between(&grower, found.get());
+
+  // Both tables end on their last slope.
+  constexpr Knot kAbove[] = {{0, 100}, {50, 90}, {250, 80}, {450, 70}};
+  constexpr Knot kAboveMany[] = {{500, 70}, {800, 60}};
+  constexpr Knot kOther[] = {{0, 100}, {50, 90}, {200, 80}, {400, 70}, {600, 60}};
+  const auto score = [](double value) { return static_cast<double>(static_cast<int64_t>(value)); };
+  double scores[3] = {score(above < 500 ? Interpolate(kAbove, static_cast<double>(above), 0)
+                                        : Interpolate(kAboveMany, static_cast<double>(above), 60)),
+                      score(Interpolate(kOther, static_cast<double>(between), 60)),
+                      score(Interpolate(kOther, static_cast<double>(below), 60))};
+  std::sort(scores, scores + 3);
+  *out = static_cast<int64_t>(scores[2] * 0.15 + (scores[0] * 0.5 + scores[1] * 0.35));
+  return 0;
+}
+
+}  // namespace facecolor

@@ -1,0 +1,60 @@
+#include "features/facecolor/regions.h"
+#include "kit/edges.h"
+#include "kit/shapes.h"
+
+namespace facecolor {
+namespace {
+
+constexpr uint8_t kKept = 1;
+
+void Replace(BK_Plane* plane, uint8_t from, uint8_t to) {
+  for (int64_t y = 0; y < plane->height; ++y) {
+    uint8_t* row = plane->data + y * plane->pitch;
+    std::replace(row, row + plane->width, from, to);
+  }
+}
+
+}  // namespace
+
+Result DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, int64_t roll, BK_Plane* found) {
+  struct Setting {
+    int64_t side;
+    int32_t depth;
+    int64_t limit;  // in pixels; three times as many are let through
+  };
+  constexpr Setting kSettings[] = {{5, 9, 50}, {11, 7, 75}, {15, 6, 0}};
+  const Setting& setting = kSettings[static_cast<int>(kind)];
+  Result result = marks::FindDarkSpots(memory, contrast, setting.side, setting.depth, found);
+  if (result != 0) return result;
+  marks::ClearIsolated(found);
+  if (kind == MarkKind::kFaint) return 0;
+  result = BK_GrowMaskNonValue(memory, found->data, found->pitch, found->width, found->height, 3, 3, 0);
+  if (result != 0) return result;
+  Grower grower(memory, *found);
+  if (!grower) return kErrorNoMemory;
+  ForEachRegion(&grower, found, [&](Spot seed, const Region& region) {
+    const int64_t limit = IsCentral(region, seed, *found, roll) ? setting.limit / 2 : setting.limit;
+    const int32_t width = region.Width() - 1, height = region.Height() - 1;
+    if (region.count <= 3 * limit && width <= 2 * height && height <= 2 * width) grower.Paint(found, kKept);
+  });
+  Replace(found, kKept, 255);
+  marks::FillHoles(&grower, found);
+  return 0;
+}
+
+Result ClearCrowdedEdges(TMemHandle memory, const BK_Plane& grey, BK_Plane* region) {
+  OwnedPlane edges(memory, grey.width, grey.height), scratch(memory, grey.width, grey.height);
+  Grower grower(memory, grey);
+  if (!edges || !scratch || !grower) return kErrorNoMemory;
+  Result result = BK_DetectEdges(memory, grey.data, grey.pitch, region->data, region->pitch, scratch->data,
+                                 scratch->pitch, edges->data, edges->pitch, grey.width, grey.height);
+  if (result == 0) {
+    result = BK_GrowMaskValue(memory, edges->data, edges->pitch, edges->width, edges->height, 3, 3, kEdge);
+  }
+  if (result != 0) return result;
+  marks::ClearLargeRegions(&grower, edges.get(), kEdge, 255, 200);
+  marks::ClearWhereZero(*edges, region);
+  return 0;
+}
+
+}  // namespace facecolor
