@@ -38,16 +38,18 @@ int QuarterTurn(int64_t roll) { return roll < 46 || roll > 315 ? 0 : roll < 136 
 
 class Analysis : public FaceAnalysis {
  public:
+  explicit Analysis(bool video) : video_(video) {}
   ~Analysis() override { Stop(); }
 
   int32_t Start() override {
     constexpr int64_t kMiB = 1 << 20;
     LT_GetVersion();
-    int32_t result = Settle("landmark tracker", LT_Init(nullptr, &tracker_, &tracked_, kLtMaxFaces, nullptr));
+    int32_t result =
+        Settle("landmark tracker", LT_Init(nullptr, &tracker_, &tracked_, video_ ? 4 : kLtMaxFaces, nullptr));
     if (result == 0 && !attribute_pool_.Make(60 * kMiB)) result = kErrorNoMemory;
     if (result == 0) result = Settle("age and gender estimator", FaceAttr_Init(attribute_pool_.get(), &attributes_));
-    if (result == 0 && !colour_pool_.Make(40 * kMiB)) result = kErrorNoMemory;
-    if (result == 0)
+    if (result == 0 && !video_ && !colour_pool_.Make(40 * kMiB)) result = kErrorNoMemory;
+    if (result == 0 && !video_)
       result = Settle("face colour", static_cast<int32_t>(FaceColor_Init(colour_pool_.get(), 0x100010, &colour_)));
     if (result != 0) Stop();
     return result;
@@ -68,10 +70,10 @@ class Analysis : public FaceAnalysis {
   int32_t Find(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) override {
     *found = {};
     if (tracker_ == nullptr) return 0;
-    Track(picture, orientation, found);
+    TrackLandmarks(picture, orientation, found);
     if (found->faces.count == 0) return 0;
-    EstimateAttributes(picture, found);
-    MeasureColour(picture, found);
+    EstimateFaceAttrs(picture, found);
+    AnalyzeFaceColor(picture, found);
     return 0;
   }
 
@@ -85,11 +87,13 @@ class Analysis : public FaceAnalysis {
     return result == 4 ? kErrorNoMemory : result;  // the face modules' own code for it
   }
 
-  void Track(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
+  void TrackLandmarks(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
     LT_SetMode(nullptr, tracker_, 2);
-    LT_SetDetectScale(tracker_, 16);
-    const int32_t code = orientation == 0 ? 8 : orientation == 90 ? 10 : orientation == 180 ? 9 : 7;
-    if (LogFailure("LT_Process", LT_Process(nullptr, tracker_, &picture, 0, code, tracked_)) != 0) return;
+    if (!video_) LT_SetDetectScale(tracker_, 16);
+    constexpr int32_t kStill[4] = {8, 10, 9, 7}, kVideo[4] = {3, 4, 6, 5};  // by quarter turns
+    const bool quarter = orientation % 90 == 0 && orientation < 360;
+    const int32_t code = quarter ? (video_ ? kVideo : kStill)[orientation / 90] : 7;
+    if (LogFailure("LT_Process", LT_Process(nullptr, tracker_, &picture, video_, code, tracked_)) != 0) return;
     EngineFaceList& faces = found->faces;
     faces.count = std::clamp(tracked_->count, 0, 10);
     for (int i = 0; i < faces.count; ++i) {
@@ -105,7 +109,7 @@ class Analysis : public FaceAnalysis {
     }
   }
 
-  void EstimateAttributes(const ImageDesc& picture, FaceFindings* found) {
+  void EstimateFaceAttrs(const ImageDesc& picture, FaceFindings* found) {
     const int count = static_cast<int>(found->faces.count);
     if (attributes_ == nullptr) {  // an adult, the gentler presets
       std::fill_n(found->age, count, 30);
@@ -123,8 +127,9 @@ class Analysis : public FaceAnalysis {
     }
     const FaceAttr_FaceInput input = {box, code, count};
     FaceAttr_Result result = {};
-    const int32_t answer = FaceAttr_EstimateFaces(attribute_pool_.get(), attributes_, &picture, &input, eyes[0],
-                                                  eyes[1], eyes[2], eyes[3], &result);
+    const auto estimate = video_ ? FaceAttr_EstimateWithLandmarks : FaceAttr_EstimateFaces;
+    const int32_t answer =
+        estimate(attribute_pool_.get(), attributes_, &picture, &input, eyes[0], eyes[1], eyes[2], eyes[3], &result);
     if (LogFailure("FaceAttr_EstimateFaces", answer) != 0) return;  // age 0: the presets for children
     for (int i = 0; i < std::min(count, result.count); ++i) {
       found->age[i] = static_cast<uint32_t>(result.age[i]);
@@ -132,7 +137,7 @@ class Analysis : public FaceAnalysis {
     }
   }
 
-  void MeasureColour(const ImageDesc& picture, FaceFindings* found) {
+  void AnalyzeFaceColor(const ImageDesc& picture, FaceFindings* found) {
     if (colour_ == nullptr) {
       found->brightness = 137;  // what the engine itself answers where it finds no skin
       return;
@@ -152,6 +157,7 @@ class Analysis : public FaceAnalysis {
     found->brightness = static_cast<int32_t>(((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF)) / 3);
   }
 
+  const bool video_;
   LT_Context* tracker_ = nullptr;
   LT_FrameResult* tracked_ = nullptr;
   Pool attribute_pool_, colour_pool_;
@@ -161,7 +167,12 @@ class Analysis : public FaceAnalysis {
 
 }  // namespace
 
-std::unique_ptr<FaceAnalysis> MakeFaceAnalysis() { return std::unique_ptr<FaceAnalysis>(new (std::nothrow) Analysis); }
+std::unique_ptr<FaceAnalysis> MakeFaceAnalysis() {
+  return std::unique_ptr<FaceAnalysis>(new (std::nothrow) Analysis(false));
+}
+std::unique_ptr<FaceAnalysis> MakeVideoFaceAnalysis() {
+  return std::unique_ptr<FaceAnalysis>(new (std::nothrow) Analysis(true));
+}
 
 int32_t Belvista_CopyFacesIn(FaceList* in, EngineFaceList* out, uint32_t most) {
   if (in == nullptr || out == nullptr) return kPublicInvalidArgument;

@@ -30,6 +30,8 @@ class FaceAnalysis {
 
 // Landmark tracker, age and gender estimator, and face colour. Null without memory.
 std::unique_ptr<FaceAnalysis> MakeFaceAnalysis();
+// The same for the frames of a video, up to four faces: follows them, and measures no colour.
+std::unique_ptr<FaceAnalysis> MakeVideoFaceAnalysis();
 
 // Hands out what it was given, whatever the picture: for tests, benchmarks and the gallery.
 class StoredFaces : public FaceAnalysis {

@@ -98,7 +98,7 @@ int32_t Belvista_Image_Algorithm_Imp::MakePlan(const ImageDesc& picture, uint32_
 
   std::lock_guard lock(settings_mutex_);
   FeatureSettings& settings = plan->settings = *asked_.Settings();
-  ApplyPresets(wanted_, plan->found, &settings);
+  ComputeFacePresets(wanted_, plan->found, &settings);
   settings.eSkinGloss.work_image = &gloss_work_;
   settings.eSkinSoften.colour = 0x4B644B;
   settings.eAutoSkinTone.auto_d = 1;

@@ -96,7 +96,7 @@ PresetColumn ChoosePreset(const FaceFindings& found, int face) {
   return bright ? PresetColumn::kBrightA1 : PresetColumn::kDimA1;
 }
 
-void ApplyPresets(const DefaultLevelTable& wanted, const FaceFindings& found, FeatureSettings* settings) {
+void ComputeFacePresets(const DefaultLevelTable& wanted, const FaceFindings& found, FeatureSettings* settings) {
   const int64_t portrait = settings->eBelvista.state, blemishes = settings->eDeblemish.state;
   for (const BlockRow& block : SettingsBlocks()) StateOf(settings, block) = kStateOff;
   settings->eBelvista.state = portrait;

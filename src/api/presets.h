@@ -23,4 +23,4 @@ PresetColumn ChoosePreset(const FaceFindings& found, int face);
 // Turns what the application asked for into what this picture gets: all features but the whole-portrait retouch and
 // blemish removal go off, the faces' levels are cleared and filled from the presets, and what has a level goes on.
 // `wanted`: the application's own first cells of the preset table.
-void ApplyPresets(const DefaultLevelTable& wanted, const FaceFindings& found, FeatureSettings* settings);
+void ComputeFacePresets(const DefaultLevelTable& wanted, const FaceFindings& found, FeatureSettings* settings);

@@ -64,14 +64,14 @@ int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
   std::lock_guard lock(work_mutex_);
   int32_t result = pipeline_.running() ? check : kPublicNotInitialised;
   if (result == kOk && HasEvenPart(*source)) {
-    FeatureSettings asked;
-    DefaultLevelTable levels;
+    VideoRequest request;
+    request.orientation = orientation;
     {
       std::lock_guard settings_lock(settings_mutex_);
-      asked = *asked_.Settings();
-      levels = levels_;
+      request.asked = *asked_.Settings();
+      request.levels = levels_;
     }
-    result = pipeline_.Submit(*source, *destination, faces_in, faces_out, attributes, orientation, asked, levels);
+    result = pipeline_.Submit(*source, *destination, faces_in, faces_out, attributes, request);
     if (result != kErrorNoMemory) return result;
   }
   CopyIfAlike(*source, *destination);

@@ -21,7 +21,7 @@ int32_t Belvista_Video_Pipeline::Start() {
       engines_.push_back(nullptr);
       result = static_cast<int32_t>(Nimbrel_Create(nullptr, &engines_.back(), nullptr, 0));
     }
-    slots_ = 2;
+    slots_ = stages_.size() > 2 ? 3 : 2;
     for (size_t i = 0; i < stages_.size() && result == kOk; ++i) threads_.emplace_back([this, i] { Work(i); });
   } catch (const std::system_error&) {
     result = kPublicThreadFailed;
@@ -43,7 +43,7 @@ int32_t Belvista_Video_Pipeline::Stop() {
   threads_.clear();
   for (EngineContext* engine : engines_) Nimbrel_Destroy(engine);
   engines_.clear();
-  for (Slot& slot : slot_) slot = {};
+  for (FrameSlot& slot : slot_) slot = {};
   bridge_.Release();
   slots_ = frames_ = unretouched_ = format_ = 0;
   stop_ = false;
@@ -58,7 +58,7 @@ void Belvista_Video_Pipeline::Reset() {
 void Belvista_Video_Pipeline::Work(size_t stage) {
   pthread_setname_np(pthread_self(), "Quillon_BS");
   for (uint32_t number = 0;; ++number) {
-    Slot& slot = slot_[number % slots_];
+    FrameSlot& slot = slot_[number % slots_];
     {
       std::unique_lock lock(mutex_);
       turn_[stage].wait(lock, [&] { return stop_ || (slot.filled && slot.number == number && slot.stage == stage); });
@@ -82,7 +82,7 @@ void Belvista_Video_Pipeline::Work(size_t stage) {
 }
 
 // Brings the source into the slot's own picture, which is made for the slot's first frame.
-int32_t Belvista_Video_Pipeline::Fill(Slot* slot, const ImageDesc& source) {
+int32_t Belvista_Video_Pipeline::Fill(FrameSlot* slot, const ImageDesc& source) {
   VideoFrame& frame = slot->frame;
   const ImageDesc part = CVT_EvenPart(source);
   const bool direct = RoadOf(source.format) == Road::kDirect;
@@ -102,7 +102,7 @@ int32_t Belvista_Video_Pipeline::Fill(Slot* slot, const ImageDesc& source) {
 }
 
 // Edges that no whole chroma sample covers come from the frame just handed in.
-int32_t Belvista_Video_Pipeline::HandOut(const Slot& slot, const ImageDesc& source, const ImageDesc& destination) {
+int32_t Belvista_Video_Pipeline::HandOut(const FrameSlot& slot, const ImageDesc& source, const ImageDesc& destination) {
   const ImageDesc part = CVT_EvenPart(destination);
   if (part.width != destination.width || part.height != destination.height) imgconv::CopyRows(source, destination);
   if (slot.frame.picture.format != destination.format) return bridge_.FromWork(slot.frame.picture, part);
@@ -111,24 +111,21 @@ int32_t Belvista_Video_Pipeline::HandOut(const Slot& slot, const ImageDesc& sour
 }
 
 int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc& destination, FaceList* faces_in,
-                                        FaceList* faces_out, FaceAttrList* attributes, uint32_t orientation,
-                                        const FeatureSettings& asked, const DefaultLevelTable& levels) {
+                                        FaceList* faces_out, FaceAttrList* attributes, const VideoRequest& request) {
   if (format_ == 0) {
     format_ = source.format;
     width_ = source.width;
     height_ = source.height;
   }
   if (source.format != format_ || source.width != width_ || source.height != height_) return kPublicInvalidArgument;
-
-  Slot& slot = slot_[frames_ % slots_];  // its last frame was handed out by the call before
+  FrameSlot& slot = slot_[frames_ % slots_];  // its last frame was handed out by the call before
   int32_t result = Fill(&slot, source);
   if (result != kOk) return result;
   VideoFrame& frame = slot.frame;
-  frame.orientation = orientation;
+
   frame.faces = {};
   Belvista_CopyFacesIn(faces_in, &frame.faces, 4);
-  frame.asked = asked;
-  frame.levels = levels;
+  frame.request = request;
   frame.preset = {};
   frame.attributes = {};
   frame.result = kOk;
@@ -147,7 +144,7 @@ int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc
     if (attributes != nullptr) *attributes = {};
     return kOk;
   }
-  Slot& done = slot_[(number + 1) % slots_];
+  FrameSlot& done = slot_[(number + 1) % slots_];
   {
     std::unique_lock lock(mutex_);
     turn_[stages_.size()].wait(lock, [&] { return done.stage == stages_.size(); });

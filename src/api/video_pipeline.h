@@ -8,6 +8,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <thread>
@@ -18,17 +19,22 @@
 #include "engine/engine.h"
 #include "platform/memory.h"
 
+// What the application wants for a frame.
+struct VideoRequest {
+  FeatureSettings asked = {};
+  DefaultLevelTable levels = {};
+  std::shared_ptr<const MemBlock<uint8_t>> configuration;  // for makeup; may be null
+  uint32_t orientation = 0;
+};
+
 // One frame with all that its stages need to know.
 struct VideoFrame {
   ImageDesc picture = {};  // the engine's own formats as they came, others as 0x802
-  ImageDesc part = {};     // what the stages work on
   MemBlock<uint8_t> pixels;
-  uint32_t orientation = 0;
+  VideoRequest request;
   EngineFaceList faces = {};  // at most four
   LandmarkSet landmarks[4] = {};
-  FeatureSettings asked = {};  // by the application
-  DefaultLevelTable levels = {};
-  FeatureSettings preset = {};  // what the table gives the frame's faces
+  FeatureSettings preset = {};  // what the level table gives the frame's faces
   FaceAttrList attributes = {};
   int32_t result = 0;  // of the first stage that failed
 };
@@ -37,8 +43,11 @@ struct VideoStage {
   const char* name;
   Result (*run)(EngineContext* engine, VideoFrame& frame);
 };
-// Skin, then face reshaping.
-std::span<const VideoStage> VideoStages();
+// Skin, then face reshaping; between them makeup when asked for, which takes a third slot.
+std::span<const VideoStage> VideoStages(bool makeup = false);
+
+// Levels of the application's table for one face. The columns are for children, men and others.
+void ApplyLevelTable(const DefaultLevelTable& table, int face, int column, FeatureSettings* settings);
 
 class Belvista_Video_Pipeline {
  public:
@@ -53,14 +62,13 @@ class Belvista_Video_Pipeline {
 
   // The pictures have passed CheckPictures. Size and format of the first frame hold until Stop.
   int32_t Submit(const ImageDesc& source, const ImageDesc& destination, FaceList* faces_in, FaceList* faces_out,
-                 FaceAttrList* attributes, uint32_t orientation, const FeatureSettings& asked,
-                 const DefaultLevelTable& levels);
+                 FaceAttrList* attributes, const VideoRequest& request);
   void Reset();  // the frames now on their way are dropped: the application gets its next ones unretouched
 
  private:
   static constexpr uint32_t kMostSlots = 3, kMostStages = 3;
 
-  struct Slot {
+  struct FrameSlot {
     VideoFrame frame;
     size_t stage = 0;     // whose turn it is; the number of stages when the frame is done
     uint32_t number = 0;  // of the frame
@@ -68,14 +76,14 @@ class Belvista_Video_Pipeline {
   };
 
   void Work(size_t stage);
-  int32_t Fill(Slot* slot, const ImageDesc& source);
-  int32_t HandOut(const Slot& slot, const ImageDesc& source, const ImageDesc& destination);
+  int32_t Fill(FrameSlot* slot, const ImageDesc& source);
+  int32_t HandOut(const FrameSlot& slot, const ImageDesc& source, const ImageDesc& destination);
 
   const std::span<const VideoStage> stages_;
-  std::mutex mutex_;  // of the slots' turns and of stop_
+  std::mutex mutex_;                               // of the slots' turns and of stop_
   std::condition_variable turn_[kMostStages + 1];  // of each stage, and of Submit
   bool stop_ = false;
-  Slot slot_[kMostSlots];
+  FrameSlot slot_[kMostSlots];
   uint32_t slots_ = 0, frames_ = 0, unretouched_ = 0;
   uint32_t format_ = 0;
   int32_t width_ = 0, height_ = 0;

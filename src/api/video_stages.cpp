@@ -2,16 +2,17 @@
 #include <algorithm>
 
 #include "api/video_pipeline.h"
+#include "engine/config.h"
 #include "engine/reshape_names.h"
 #include "platform/result.h"
 
 namespace {
 
 constexpr int kFaces = 4;
-constexpr uint32_t kSkinFlags = 0x111303, kReshapeFlags = 0x211301;
+constexpr uint32_t kSkinFlags = 0x111303, kMakeupFlags = 0x1111300, kReshapeFlags = 0x211301;
 
-// The rows of the application's level table. Its three columns are for children, men and others; nobody is told apart
-// on a video, so every face takes the last one.
+// The rows of the application's level table. Its columns are for children, men and others; nobody is told apart here,
+// so every face takes the last one.
 #define F(path) SETTINGS_FIELD(path)
 constexpr SettingsField kLevelRows[39] = {
     F(eDeblemish.state),         F(eEyeBright.levels2),     F(ePupilLine.levels),       F(eDepouch.levels),
@@ -26,24 +27,28 @@ constexpr SettingsField kLevelRows[39] = {
     F(eFaceSlender.levels),      F(eFaceShrink.levels),     F(eAutoFaceReshape.levels),
 };
 
-void ApplyLevelTable(const DefaultLevelTable& table, int faces, FeatureSettings* settings) {
-  for (int face = 0; face < faces; ++face)
-    for (int row = 0; row < 39; ++row) {
-      const int32_t level = table.cell[row * 3 + 2];
-      if (row > 0)
-        SetValue(settings, kLevelRows[row], face, level);
-      else if (level >= 1)
-        settings->eDeblemish.state = kStateOn;
-    }
-}
-
 // The application's level, or the table's where it set none.
 int64_t LevelOf(const VideoFrame& frame, SettingsField field, int face) {
-  const int64_t asked = GetValue(frame.asked, field, face);
+  const int64_t asked = GetValue(frame.request.asked, field, face);
   return asked != 0 ? asked : GetValue(frame.preset, field, face);
 }
 
-Result Apply(EngineContext* engine, VideoFrame& frame, const FeatureSettings& settings) {
+// Takes over the levels of all faces; true when the block is on then.
+bool TakeLevels(const VideoFrame& frame, SettingsField field, FeatureSettings* settings) {
+  for (int face = 0; face < kFaces; ++face) {
+    const int64_t level = LevelOf(frame, field, face);
+    if (level == 0) continue;
+    SetValue(settings, field, face, level);
+    StateOf(settings, field) = kStateOn;
+  }
+  return StateOf(*settings, field) == kStateOn;
+}
+
+Result PrepareAndApply(EngineContext* engine, VideoFrame& frame, uint32_t flags, const FeatureSettings& settings) {
+  const bool faces = flags != kSkinFlags;
+  const Result result = Nimbrel_PrepareFrame(engine, &frame.picture, faces ? &frame.faces : nullptr,
+                                             faces ? frame.landmarks : nullptr, nullptr, nullptr, nullptr, flags);
+  if (result != 0) return result;
   return Nimbrel_ApplyFeatures(engine, &frame.picture, &settings, &frame.picture, nullptr, nullptr);
 }
 
@@ -51,7 +56,7 @@ Result Apply(EngineContext* engine, VideoFrame& frame, const FeatureSettings& se
 Result SkinStage(EngineContext* engine, VideoFrame& frame) {
   const int faces = static_cast<int>(std::min<int64_t>(frame.faces.count, kFaces));
   frame.attributes.count = static_cast<uint32_t>(faces);
-  ApplyLevelTable(frame.levels, faces, &frame.preset);
+  for (int face = 0; face < faces; ++face) ApplyLevelTable(frame.request.levels, face, 2, &frame.preset);
 
   FeatureSettings settings;
   FeatureSettings_Reset(&settings);
@@ -69,12 +74,27 @@ Result SkinStage(EngineContext* engine, VideoFrame& frame) {
   settings.eSkinSoften.state = kStateOn;
   settings.eSkinTone.state = kStateOn;
   settings.eSkinTone.tone_a = 15;
-
-  const Result result =
-      Nimbrel_PrepareFrame(engine, &frame.picture, nullptr, nullptr, nullptr, nullptr, nullptr, kSkinFlags);
-  return result != 0 ? result : Apply(engine, frame, settings);
+  return PrepareAndApply(engine, frame, kSkinFlags, settings);
 }
-#undef F
+
+// Eyes, brows, lips, makeup and gloss of the faces, as the configuration buffer and the levels say.
+Result MakeupStage(EngineContext* engine, VideoFrame& frame) {
+  constexpr SettingsField kLevels[] = {
+      F(eEyeBright.levels),  F(eEyeBright.levels2), F(eEyeBright.levels3),     F(eEyeLighting.levels),
+      F(ePupilLine.levels),  F(eEyebrowDye.levels), F(eEyeBrow.levels),        F(eEyeBrow.levels2),
+      F(eLipBeauty.levels),  F(eLipBeauty.levels2), F(eLipstick.levels),       F(eEyeLiner.levels),
+      F(eEyeLash.levels),    F(eEyeColor.levels),   F(eEyeShadow.face_levels), F(eBlush.face_levels),
+      F(eContactLen.level),  F(eCatchLight.level),  F(eDoubleEyeLid.level),    F(eSkinGloss.levels),
+      F(eSkinGloss.levels2), F(eSkinGloss.levels3)};
+  if (frame.faces.count < 1) return 0;
+  FeatureSettings settings;
+  FeatureSettings_Reset(&settings);
+  if (const auto& buffer = frame.request.configuration; buffer != nullptr)
+    LOGGED(Nimbrel_ParseConfig(engine, &settings, buffer->get(), buffer->size()));
+  bool any = false;
+  for (const SettingsField field : kLevels) any |= TakeLevels(frame, field, &settings);
+  return any ? PrepareAndApply(engine, frame, kMakeupFlags, settings) : 0;
+}
 
 // The shape of the frame's faces, where these have landmarks.
 Result ReshapeStage(EngineContext* engine, VideoFrame& frame) {
@@ -84,22 +104,27 @@ Result ReshapeStage(EngineContext* engine, VideoFrame& frame) {
   FeatureSettings settings;
   FeatureSettings_Reset(&settings);
   bool any = false;
-  for (const ReshapeRow& row : kReshapeRows)
-    for (int face = 0; face < kFaces; ++face) {
-      const int64_t level = LevelOf(frame, row.level, face);
-      SetValue(&settings, row.level, face, level);
-      if (level == 0) continue;
-      StateOf(&settings, row.level) = kStateOn;
-      any = true;
-    }
-  if (!any) return 0;
-  const Result result = Nimbrel_PrepareFrame(engine, &frame.picture, &frame.faces, frame.landmarks, nullptr, nullptr,
-                                             nullptr, kReshapeFlags);
-  return result != 0 ? result : Apply(engine, frame, settings);
+  for (const ReshapeRow& row : kReshapeRows) any |= TakeLevels(frame, row.level, &settings);
+  return any ? PrepareAndApply(engine, frame, kReshapeFlags, settings) : 0;
 }
+#undef F
 
 constexpr VideoStage kStages[] = {{"skin", SkinStage}, {"reshape", ReshapeStage}};
+constexpr VideoStage kWithMakeup[] = {{"skin", SkinStage}, {"makeup", MakeupStage}, {"reshape", ReshapeStage}};
 
 }  // namespace
 
-std::span<const VideoStage> VideoStages() { return kStages; }
+std::span<const VideoStage> VideoStages(bool makeup) {
+  if (makeup) return kWithMakeup;
+  return kStages;
+}
+
+void ApplyLevelTable(const DefaultLevelTable& table, int face, int column, FeatureSettings* settings) {
+  for (int row = 0; row < 39; ++row) {
+    const int32_t level = table.cell[row * 3 + column];
+    if (row > 0)
+      SetValue(settings, kLevelRows[row], face, level);
+    else if (level >= 1)
+      settings->eDeblemish.state = kStateOn;
+  }
+}

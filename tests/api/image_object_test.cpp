@@ -175,6 +175,14 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
   EXPECT_EQ(object->Process(&picture.desc, nullptr, nullptr, nullptr, nullptr, 0), 2);
 }
 
+TEST(ImageObject, CopiesWhatIsTooLarge) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  TestPicture source(BELVISTA_NV21, 32768, 2, 0, 1), destination(BELVISTA_NV21, 32768, 2, 0, 2);
+  EXPECT_EQ(Process(object, source, destination), 3);
+  EXPECT_TRUE(destination.Pixels() == source.Pixels());
+}
+
 TEST(ImageObject, WritesIntoAPictureOfAnotherFormat) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);

@@ -48,7 +48,7 @@ TEST(Presets, ReplaceWhatTheApplicationAsked) {
   s.eSkinSoften.levels[0] = s.eSkinSoften.levels[1] = 80;
   s.eSkinTone.tone_e = 12;
   FeatureSettings dim = s, bright = s, nobody = s;
-  ApplyPresets({}, Found(100, {{30, 0}}), &dim);
+  ComputeFacePresets({}, Found(100, {{30, 0}}), &dim);
   EXPECT_EQ(dim.eSkinSoften.levels[0], 5);
   EXPECT_EQ(dim.eSkinSoften.levels[1], 80);
   EXPECT_EQ(dim.eSkinTone.tone_e, 12);  // the one value a preset of 0 leaves
@@ -59,14 +59,14 @@ TEST(Presets, ReplaceWhatTheApplicationAsked) {
   EXPECT_EQ(dim.eBelvista.state, kStateOn);
   EXPECT_EQ(dim.eBelvista.level, 50);
 
-  ApplyPresets({}, Found(135, {{30, 1}, {3, 0}}), &bright);
+  ComputeFacePresets({}, Found(135, {{30, 1}, {3, 0}}), &bright);
   EXPECT_EQ(bright.eSkinSoften.levels[0], 30);
   EXPECT_EQ(bright.eSkinSoften.levels[1], 0);
   EXPECT_EQ(bright.eLipBeauty.levels[1], 20);
   EXPECT_EQ(bright.eBelvista.state, kStateOff);
   EXPECT_EQ(bright.eDeblemish.state, kStateOff);  // the child's, who comes last
 
-  ApplyPresets({}, Found(0, {}), &nobody);
+  ComputeFacePresets({}, Found(0, {}), &nobody);
   EXPECT_EQ(nobody.eSkinSoften.state, kStateOff);
   EXPECT_EQ(nobody.eSkinSoften.levels[0], 80);
 }
@@ -78,7 +78,7 @@ TEST(Presets, TheApplicationsCellsFillTheGaps) {
   wanted.cell[3] = 33;   // eye brightening: so does 30
   FeatureSettings s;
   FeatureSettings_Reset(&s);
-  ApplyPresets(wanted, Found(200, {{30, 0}, {30, 0}}), &s);
+  ComputeFacePresets(wanted, Found(200, {{30, 0}, {30, 0}}), &s);
   EXPECT_EQ(s.eEyeLighting.levels[1], 11);
   EXPECT_EQ(s.eEyeLighting.state, kStateOn);
   EXPECT_EQ(s.eDoubleEyeLid.level, 0);

@@ -7,6 +7,7 @@
 
 #include "api/test_picture.h"
 #include "api/video_algorithm.h"
+#include "api/video_frame_road.h"
 #include "platform/memory.h"
 
 namespace {
@@ -201,7 +202,51 @@ int Threads() {
   return count;
 }
 
+TEST(VideoObject, MakeupTakesAThirdSlot) {
+  const Object object = Make(VideoStages(true));
+  TestPicture out = Frame(0);
+  FaceList faces = {};
+  faces.count = 1;
+  faces.rect[0] = {2, 2, 20, 20};
+  const DefaultLevelTable all = [] {
+    DefaultLevelTable table;
+    std::fill_n(table.cell, 117, 40);
+    return table;
+  }();
+  object->SetDefaultLevelTable(&all);
+  for (int number = 0; number < 6; ++number) {
+    const TestPicture in = Frame(number);
+    EXPECT_EQ(Process(object, in, out, &faces), 0);
+    if (number < 2) {
+      EXPECT_TRUE(out.Pixels() == in.Pixels());
+    }
+  }
+}
+
+TEST(VideoFrameRoad, RetouchesOneFrameAtATime) {
+  FaceFindings found;
+  found.faces.count = 1;
+  found.faces.rect[0] = {4, 4, 20, 20};
+  found.age[0] = 30;
+  VideoFrameRoad road(std::make_unique<StoredFaces>(found)), empty(std::make_unique<StoredFaces>());
+  VideoRequest request;
+  FeatureSettings_Reset(&request.asked);
+  request.levels.cell[9 * 3 + 1] = 60;  // skin smoothing of men
+  FaceList faces = {};
+  FaceAttrList attributes = {};
+  TestPicture frame = Frame(1);
+  EXPECT_EQ(road.ProcessFrame(frame.desc, request, false, &faces, &attributes), 5);
+  ASSERT_EQ(road.Init(), 0);
+  ASSERT_EQ(empty.Init(), 0);
+  EXPECT_EQ(road.ProcessFrame(frame.desc, request, false, &faces, &attributes), 0);
+  EXPECT_EQ(faces.count, 1u);
+  EXPECT_EQ(attributes.age[0], 30u);
+  EXPECT_EQ(empty.ProcessFrame(frame.desc, request, false, &faces, &attributes), kErrorNoFace);
+  EXPECT_EQ(empty.ProcessFrame(frame.desc, request, true, &faces, &attributes), 0);
+}
+
 TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
+  const int threads = Threads();
   const int64_t blocks = platform::LiveHeapBlocks();
   {
     const Object object = Make(VideoStages(), false);
@@ -211,7 +256,7 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
       if (round % 50 == 0) Process(object, Frame(1), out);
       ASSERT_EQ(object->Uninit(), 0);
     }
-    EXPECT_EQ(Threads(), 1);
+    EXPECT_EQ(Threads(), threads);
   }
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
