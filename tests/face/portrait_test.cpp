@@ -118,6 +118,42 @@ TEST(Portrait, TenAreFoundOnOneSheet) {
   EXPECT_EQ(10, tracker.found->count);
 }
 
+// The portrait moves, turns to one side and the other, leaves and comes back.
+TEST(PortraitVideoSlow, IsFollowed) {
+  const Picture photo = test::Portrait();
+  const std::vector<LT_Point> truth = Truth();
+  Tracker tracker;
+  for (int frame = 0; frame < 90; ++frame) {
+    const double angle = 0.6 * std::sin(frame * 0.08), c = std::cos(angle), s = std::sin(angle);
+    const bool away = frame >= 60 && frame < 70;
+    const double x = away ? 2000 : 200 + 2 * frame, y = 220 + 40 * std::sin(frame * 0.05);  // of the nose's root
+    Picture view(640, 480, 0x707880);
+    for (int v = 0; v < view.height; ++v)
+      for (int u = 0; u < view.width; ++u) {
+        const double px = 225 + c * (u - x) + s * (v - y), py = 105 - s * (u - x) + c * (v - y);
+        const int left = static_cast<int>(px), top = static_cast<int>(py);
+        if (px < 0 || py < 0 || left >= photo.width - 1 || top >= photo.height - 1) continue;
+        for (int k = 0; k < 3; ++k) {
+          const double fx = px - left, fy = py - top;
+          view.at(u, v)[k] = static_cast<uint8_t>(
+              (photo.at(left, top)[k] * (1 - fx) + photo.at(left + 1, top)[k] * fx) * (1 - fy) +
+              (photo.at(left, top + 1)[k] * (1 - fx) + photo.at(left + 1, top + 1)[k] * fx) * fy + 0.5);
+        }
+      }
+    EXPECT_EQ(!away, tracker.Video(CameraPicture(view, 0x802).desc) == 0) << frame;
+    ASSERT_EQ(away ? 0 : 1, tracker.found->count) << frame;
+    if (away) continue;
+    EXPECT_EQ(frame < 60 ? 0 : 1, tracker.found->track[0]);
+    LT_Point expected[154], set[154];
+    for (size_t i = 0; i < 154; ++i) {
+      const double px = truth[i].x - 225, py = truth[i].y - 105;
+      expected[i] = {static_cast<float>(x + c * px - s * py), static_cast<float>(y + s * px + c * py)};
+    }
+    LT_PickPoints(kLtSet154, PointsOf(tracker).data(), set);
+    EXPECT_LT(Median(set, expected, 122), 5) << frame;
+  }
+}
+
 }  // namespace
 
 #endif

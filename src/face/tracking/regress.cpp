@@ -22,6 +22,10 @@ namespace {
 
 constexpr double kPi = std::numbers::pi;
 
+// How much larger than the points a crop is. The 29 points of a new face reach farther out than the 226, so the main
+// network sees a face at the same size from the first frame on.
+constexpr float kNewMargin = 1.25f, kKnownMargin = 1.5f;
+
 // Sees the face's box and finds out how the face lies in it; gives the crop's box.
 bool InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box) {
   constexpr int32_t kSide = 64;
@@ -44,13 +48,13 @@ bool InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box)
     points[i] = LT_Apply(to_picture, {o[2 * i] + 0.5f * mean[i].x, o[2 * i + 1] + 0.5f * mean[i].y});
   if (!LT_AllFinite(points, 29)) return false;
   c.angle = static_cast<float>(std::remainder(LT_AxisAngle(points[27], points[3]) - turn, 2 * kPi));
-  *box = LT_BoxAroundPoints(points, 29, 1.25f);
+  *box = LT_BoxAroundPoints(points, 29, kNewMargin);
   return true;
 }
 
 // The crop follows the face's last points, unless they jumped in size.
 void InitFromHistory(const LT_WorkContext& c, LT_Box* box) {
-  *box = LT_BoxAroundPoints(c.history[0], 226, 1.25f);
+  *box = LT_BoxAroundPoints(c.history[0], 226, kKnownMargin);
   const double ratio = static_cast<double>(box->width) / c.crop.width;
   if (!(ratio <= 2 && ratio >= 0.5)) *box = c.crop;
 }
