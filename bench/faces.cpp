@@ -9,9 +9,11 @@
 #include "data/embedded.h"
 #include "face/attributes/net.h"
 #include "face/detector/input.h"
+#include "face/network.h"
 #include "face/tracking/tracker.h"
 #include "face/tracking/warp.h"
 #include "imgconv/convert.h"
+#include "opencv_net.h"
 #include "platform/workers.h"
 
 namespace {
@@ -59,6 +61,24 @@ void FindAndMeasure(benchmark::State& state) {
     if (LT_Process(nullptr, tracker, &TheStill().desc, 0, 8, found) != 0 || found->count != 1)
       state.SkipWithError("not one face");
   LT_Uninit(nullptr, &tracker, &found);
+}
+
+// Only the networks that the still above runs, the iris network once an eye.
+void NetworksPeer(benchmark::State& state) {
+  TheStill();
+  std::vector<std::pair<OpenCvNet, cv::Mat>> networks;
+  for (const face::Net net : {face::Net::kBox3Any, face::Net::kVerify, face::Net::kInitial, face::Net::kMain,
+                              face::Net::kIris, face::Net::kIris}) {
+    const face::NetRow& row = face::RowOf(net);
+    const std::string name = std::string("networks/") + row.file;
+    const EmbeddedBytes words = EmbeddedFile(name + ".proto"), weights = EmbeddedFile(name + ".param");
+    const int sizes[] = {1, row.channels, row.side, row.side};
+    networks.emplace_back(OpenCvNet(reinterpret_cast<const float*>(words.data), static_cast<int64_t>(words.size / 4),
+                                    weights.data, nn::Dialect::kCpu),
+                          cv::Mat(4, sizes, CV_32F, cv::Scalar(0.1)));
+  }
+  for (auto _ : state)
+    for (auto& [network, planes] : networks) network.RunAll(planes);
 }
 
 void Start(benchmark::State& state) {
@@ -219,6 +239,7 @@ void AttributesPeerRun(benchmark::State& state) {
 
 BENCHMARK(Start)->Name("start")->Unit(benchmark::kMillisecond);
 BENCHMARK(FindAndMeasure)->Name("12 megapixels, one face/ours")->Unit(benchmark::kMillisecond);
+BENCHMARK(NetworksPeer)->Name("12 megapixels, one face/peer")->Unit(benchmark::kMillisecond);
 BENCHMARK(WarpOurs)->Name("warp to 256 x 256/ours")->Arg(18)->Arg(40)->Arg(60)->Unit(benchmark::kMillisecond);
 BENCHMARK(WarpPeer)->Name("warp to 256 x 256/peer")->Arg(18)->Arg(40)->Arg(60)->Unit(benchmark::kMillisecond);
 BENCHMARK(InputOurs)->Name("detector input/ours")->Unit(benchmark::kMillisecond);

@@ -19,6 +19,13 @@ class OpenCvNet {
     cv::dnn::Net& net = net_;
     net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   }
+  // Runs everything. Layers that OpenCV has no equal for are left out, with all that reads them: they cost next to
+  // nothing at the end of our detectors.
+  void RunAll(const cv::Mat& planes) {
+    net_.setInput(planes);
+    std::vector<cv::Mat> ends;
+    net_.forward(ends, net_.getUnconnectedOutLayersNames());
+  }
   // The network's output `index`, from planes as they are after mean and norm.
   cv::Mat Run(const cv::Mat& planes, int index = 0) {
     net_.setInput(planes);
@@ -48,6 +55,9 @@ class OpenCvNet {
     const nn::TensorRef& in = model_.InputsOf(layer)[0];
     Params p;
     const std::string type = Describe(layer, in, out, &p);
+    bool known = !type.empty();
+    for (int32_t i = 0; i < layer.inputs; ++i) known &= id_.count(model_.InputsOf(layer)[i].id) != 0;
+    if (!known) return;
     const std::string name = type + std::to_string(model_.OutputsOf(layer) - model_.tensors.data());
     std::vector<int> from;
     for (int32_t i = 0; i < layer.inputs; ++i) from.push_back(id_[model_.InputsOf(layer)[i].id]);
@@ -121,7 +131,13 @@ class OpenCvNet {
         if (word(6) == 1) p->blobs.push_back(Counted());
         return "Deconvolution";
       case nn::kConcat: p->set("axis", 1); return "Concat";
-      default: CV_Error(cv::Error::StsNotImplemented, "no such layer in the comparison");
+      case nn::kPriorBox:
+        for (int list = 0; list < 3; ++list) {
+          reader_.Integer(&flag);
+          reader_.Take(flag);
+        }
+        return "";
+      default: return "";
     }
   }
 
