@@ -13,7 +13,8 @@ using kit::BoxSums;
 using kit::BoxWindow;
 using kit::ExactDivision;
 
-constexpr int64_t kMaxRadius16 = 128;  // up to here a column of 8-bit samples fits into 16 bits
+// Up to these a column of 8-bit samples fits into 15 and into 16 bits.
+constexpr int64_t kMaxRadius15 = 63, kMaxRadius16 = 128;
 
 int64_t Area(int64_t radius) { return (2 * radius + 1) * (2 * radius + 1); }
 
@@ -22,21 +23,22 @@ int64_t Area(int64_t radius) { return (2 * radius + 1) * (2 * radius + 1); }
 struct ByteRule {
   int32_t shift;  // the reciprocal's
   bool rounded;
+  void (*windows)(const uint16_t* columns, int64_t side, int64_t count, uint32_t factor, uint8_t* out);
 
-  void Row(const uint32_t* sums, int64_t width, int64_t area, bool first, uint8_t* out) const {
-    if (first) {
-      const auto half = rounded ? static_cast<int32_t>(area / 2) : 0;
-      const ExactDivision divide(area);
-      for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>(divide(static_cast<int32_t>(sums[x]) + half));
-      return;
-    }
-    const auto reciprocal = static_cast<uint32_t>((int64_t{1} << shift) / area);
-    const uint32_t half = rounded ? 1u << (shift - 1) : 0;
+  uint32_t Reciprocal(int64_t area) const { return static_cast<uint32_t>((int64_t{1} << shift) / area); }
+
+  void Divide(const uint32_t* sums, int64_t width, int64_t area, uint8_t* out) const {
+    const auto half = rounded ? static_cast<int32_t>(area / 2) : 0;
+    const ExactDivision divide(area);
+    for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>(divide(static_cast<int32_t>(sums[x]) + half));
+  }
+  void Multiply(const uint32_t* sums, int64_t width, int64_t area, uint8_t* out) const {
+    const uint32_t half = rounded ? 1u << (shift - 1) : 0, reciprocal = Reciprocal(area);
     for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>((sums[x] * reciprocal + half) >> shift);
   }
 };
 
-constexpr ByteRule kRounded = {22, true}, kTruncated = {20, false};
+constexpr ByteRule kRounded = {22, true, kit::MeanWindowsRounded22}, kTruncated = {20, false, kit::MeanWindows20};
 
 struct Bytes {
   const uint8_t* source;
@@ -49,8 +51,18 @@ template <typename Column>
 void MeanStrip(const Bytes& bytes, int64_t radius, const ByteRule& rule, int64_t top, int64_t bottom, uint8_t* work) {
   BoxSums<BoxSamples<uint8_t>, Column> sums({bytes.source, bytes.source_pitch}, bytes.width, bytes.height,
                                             {radius, radius}, BoxEdge::kRepeat, work);
-  for (int64_t y = top; y < bottom; ++y)
-    rule.Row(sums.Row(y), bytes.width, Area(radius), y == top, bytes.destination + y * bytes.destination_pitch);
+  const int64_t area = Area(radius);
+  const auto row = [&bytes](int64_t y) { return bytes.destination + y * bytes.destination_pitch; };
+  rule.Divide(sums.Row(top), bytes.width, area, row(top));
+  if constexpr (std::is_same_v<Column, uint16_t>) {
+    if (radius <= kMaxRadius15) {
+      const uint32_t reciprocal = rule.Reciprocal(area);
+      for (int64_t y = top + 1; y < bottom; ++y)
+        rule.windows(sums.Columns(y), 2 * radius + 1, bytes.width, reciprocal, row(y));
+      return;
+    }
+  }
+  for (int64_t y = top + 1; y < bottom; ++y) rule.Multiply(sums.Row(y), bytes.width, area, row(y));
 }
 
 // One strip for each worker, or one in all.

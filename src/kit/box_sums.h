@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <type_traits>
+
+#include "kit/rows.h"
 
 namespace kit {
 
@@ -14,10 +17,6 @@ struct BoxWindow {
 };
 
 enum class BoxEdge { kRepeat, kClip };  // outside the picture: the nearest pixel again, or nothing
-
-// Sums over `side` columns: sums[x] = columns[x] + ... + columns[x + side - 1].
-void SumWindows(const uint16_t* columns, int64_t side, int64_t count, uint32_t* sums);
-void SumWindows(const uint32_t* columns, int64_t side, int64_t count, uint32_t* sums);
 
 // What is summed: the samples of a plane, or the products of two planes. Strides in elements.
 template <typename Sample>
@@ -33,6 +32,8 @@ struct BoxSamples {
   template <typename Column>
   void Exchange(int64_t in, int64_t out, int64_t width, Column* columns) const {
     const Sample *row_in = data + in * stride, *row_out = data + out * stride;
+    if constexpr (std::is_same_v<Sample, uint8_t> && std::is_same_v<Column, uint16_t>)
+      return MoveColumns(row_in, row_out, width, columns);
     for (int64_t x = 0; x < width; ++x)
       columns[x] = static_cast<Column>(columns[x] + static_cast<Column>(row_in[x]) - static_cast<Column>(row_out[x]));
   }
@@ -74,15 +75,21 @@ class BoxSums {
 
   // The sums of row y. Going down one row at a time is what costs little.
   const uint32_t* Row(int64_t y) {
+    SumWindows(Columns(y), window_.side(), width_, sums_);
+    return sums_;
+  }
+
+  // Sums down the columns only: the first window's are at 0 to side - 1.
+  const Column* Columns(int64_t y) {
     Column* inner = columns_ + window_.before;
     if (y != next_) {
       std::fill_n(columns_, width_ + window_.side(), Column{0});
       for (int64_t i = y - window_.before; i <= y + window_.after; ++i)
-        if (IsThere(i)) source_.Add(Row0(i), width_, inner);
+        if (IsThere(i)) source_.Add(Inside(i), width_, inner);
     } else {
       const int64_t in = y + window_.after, out = y - window_.before - 1;
       if (IsThere(in) && IsThere(out)) {
-        if (Row0(in) != Row0(out)) source_.Exchange(Row0(in), Row0(out), width_, inner);
+        if (Inside(in) != Inside(out)) source_.Exchange(Inside(in), Inside(out), width_, inner);
       } else if (IsThere(in)) {
         source_.Add(in, width_, inner);
       } else if (IsThere(out)) {
@@ -94,13 +101,12 @@ class BoxSums {
       std::fill_n(columns_, window_.before, inner[0]);
       std::fill_n(inner + width_, window_.after, inner[width_ - 1]);
     }
-    SumWindows(columns_, window_.side(), width_, sums_);
-    return sums_;
+    return columns_;
   }
 
  private:
   bool IsThere(int64_t y) const { return edge_ == BoxEdge::kRepeat || (y >= 0 && y < height_); }
-  int64_t Row0(int64_t y) const { return std::clamp<int64_t>(y, 0, height_ - 1); }
+  int64_t Inside(int64_t y) const { return std::clamp<int64_t>(y, 0, height_ - 1); }
   void Remove(int64_t y, Column* inner) {
     // Modulo arithmetic: what is added to the negated sums is taken from the sums.
     for (int64_t x = 0; x < width_; ++x) inner[x] = static_cast<Column>(-inner[x]);

@@ -1,5 +1,5 @@
 // Pictures are converted in strips short enough to stay in the first cache: components in, one of the two colour
-// formulas, components out. The layout table says where components lie; kit/convert_fast.h has the frequent pairs.
+// formulas, components out.
 #include "kit/convert.h"
 
 #include <algorithm>
@@ -7,14 +7,15 @@
 #include <cmath>
 
 #include "kit/fast_math.h"
-#include "kit/layout.h"
+#include "kit/strips.h"
 
 namespace {
 
 using kit::Layout;
 using kit::Pixels;
+using kit::Strip;
 
-constexpr int64_t kStrip = 256;  // pixels, a multiple of every layout's group
+constexpr int64_t kStrip = kit::kStripPixels;
 
 uint8_t Clamp(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
 
@@ -41,51 +42,7 @@ YuvTerms ToYuv(int32_t r, int32_t g, int32_t b) {
 
 uint8_t Chroma(int32_t term) { return Clamp(((term + 16384) >> 15) + 128); }
 
-// ---- Strips ----
-
-struct Strip {
-  uint8_t samples[3][kStrip];  // the layout's components; for colours R, G, B whatever their order in memory
-};
-
-int Index(const Layout& layout, int component) { return layout.blue_first ? 2 - component : component; }
-
-void Load(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip* strip) {
-  if (pixels.layout->components == 0) {
-    for (int64_t i = 0; i < count; ++i) {
-      const uint32_t rgb = kit::ReadPixel(pixels, x + i, y);
-      for (int c = 0; c < 3; ++c) strip->samples[c][i] = static_cast<uint8_t>(rgb >> (16 - 8 * c));
-    }
-    return;
-  }
-  for (int c = 0; c < 3; ++c) kit::LoadRow(pixels, Index(*pixels.layout, c), x, y, 1, count, strip->samples[c]);
-}
-
-void Store(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const Strip& strip) {
-  if (pixels.layout->components == 0) {
-    for (int64_t i = 0; i < count; ++i)
-      kit::WritePixel(pixels, x + i, y, strip.samples[0][i] << 16 | strip.samples[1][i] << 8 | strip.samples[2][i]);
-    return;
-  }
-  for (int c = 0; c < 3; ++c) kit::StoreRow(pixels, Index(*pixels.layout, c), x, y, count, strip.samples[c]);
-}
-
-void StripToRgb(Strip* strip, int64_t count) {
-  for (int64_t i = 0; i < count; ++i) {
-    const Rgb rgb = ToRgb(strip->samples[0][i], strip->samples[1][i], strip->samples[2][i]);
-    strip->samples[0][i] = rgb.r;
-    strip->samples[1][i] = rgb.g;
-    strip->samples[2][i] = rgb.b;
-  }
-}
-
-void StripToYuv(Strip* strip, int64_t count) {
-  for (int64_t i = 0; i < count; ++i) {
-    const YuvTerms yuv = ToYuv(strip->samples[0][i], strip->samples[1][i], strip->samples[2][i]);
-    strip->samples[0][i] = static_cast<uint8_t>(yuv.y);
-    strip->samples[1][i] = Chroma(yuv.u);
-    strip->samples[2][i] = Chroma(yuv.v);
-  }
-}
+// ---- Pictures ----
 
 // To a format without shared chroma.
 void ConvertPixels(const Pixels& from, const Pixels& to) {
@@ -99,10 +56,10 @@ void ConvertPixels(const Pixels& from, const Pixels& to) {
     for (int64_t i = 0; i < strips; ++i) {
       const int64_t y = backwards ? from.height - 1 - row : row;
       const int64_t x = (backwards ? strips - 1 - i : i) * kStrip, count = std::min(kStrip, from.width - x);
-      Load(from, x, y, count, &strip);
-      if (to_rgb) StripToRgb(&strip, count);
-      if (to_yuv) StripToYuv(&strip, count);
-      Store(to, x, y, count, strip);
+      kit::LoadStrip(from, x, y, count, &strip);
+      if (to_rgb) kit::YuvToRgb(&strip, count);
+      if (to_yuv) kit::RgbToYuv(&strip, count);
+      kit::StoreStrip(to, x, y, count, strip);
     }
 }
 
@@ -111,68 +68,95 @@ void ConvertToGrey(const Pixels& from, const Pixels& to) {
   for (int64_t y = 0; y < from.height; ++y)
     for (int64_t x = 0; x < from.width; x += kStrip) {
       const int64_t count = std::min(kStrip, from.width - x);
-      Load(from, x, y, count, &strip);
-      for (int64_t i = 0; i < count; ++i)
-        strip.samples[0][i] =
-            static_cast<uint8_t>(ToYuv(strip.samples[0][i], strip.samples[1][i], strip.samples[2][i]).y);
+      kit::LoadStrip(from, x, y, count, &strip);
+      kit::RgbToYuv(&strip, count);
       kit::StoreRow(to, 0, x, y, count, strip.samples[0]);
     }
 }
 
-// How a block's chroma becomes one sample: the mean of the pixels' rounded values, or one rounding at the end.
-enum class ChromaMean { kOfValues, kOfTerms };
+// Formats whose chroma is shared take its mean. Semi-planar 4:2:0 and groups of eight round it once; the others take
+// the mean of what each pixel's chroma is rounded to. A last odd column or row has luma only, and none in packed
+// formats.
+struct SharedTarget {
+  const Pixels& from;
+  const Pixels& to;
+  int64_t width;  // that is written
+};
 
-ChromaMean MeanFor(const Layout& layout) {
-  const bool pairs_of_420 = layout.planes == 2 && layout.chroma_y == 1;
-  return pairs_of_420 || layout.code == BK_FMT_Y8U4V4 ? ChromaMean::kOfTerms : ChromaMean::kOfValues;
+template <typename Strips>
+void ForEachStrip(const SharedTarget& target, Strips strips) {
+  const int64_t rows = int64_t{1} << target.to.layout->chroma_y;
+  for (int64_t y = 0; y < target.from.height; y += rows)
+    for (int64_t x = 0; x < target.width; x += kStrip) {
+      const int64_t count = std::min(kStrip, target.width - x);
+      if (y + rows <= target.from.height) {
+        strips(x, y, count);
+      } else {
+        Strip strip;
+        kit::LoadStrip(target.from, x, y, count, &strip);
+        kit::RgbToYuv(&strip, count);
+        kit::StoreRow(target.to, 0, x, y, count, strip.samples[0]);
+      }
+    }
 }
 
-uint8_t Mean(const int32_t* terms, int32_t n, ChromaMean mean) {
-  const int32_t shift = n == 4 ? 2 : 1;
-  int32_t sum = 0;
-  if (mean == ChromaMean::kOfTerms) {
-    for (int32_t i = 0; i < n; ++i) sum += terms[i];
-    return Clamp(((sum + (16384 << shift)) >> (15 + shift)) + 128);
-  }
-  for (int32_t i = 0; i < n; ++i) sum += Chroma(terms[i]);
-  return static_cast<uint8_t>((sum + n / 2) >> shift);
+void ConvertToPairsOf420(const SharedTarget& target) {
+  ForEachStrip(target, [&target](int64_t x, int64_t y, int64_t count) {
+    Strip rows[2];
+    kit::Luma2Chroma1 out;
+    for (int i = 0; i < 2; ++i) kit::LoadStrip(target.from, x, y + i, count, &rows[i]);
+    kit::RgbToYuv420(rows[0], rows[1], count, &out);
+    kit::StoreRow(target.to, 0, x, y + 1, count, out.luma[1]);
+    kit::StoreShared(target.to, x, y, count, out.luma[0], out.u, out.v);
+  });
 }
 
-// To a format whose chroma is shared. A last odd column or row has luma only, and none in packed formats.
+void ConvertToMeansOfValues(const SharedTarget& target) {
+  const int rows = 1 << target.to.layout->chroma_y;
+  ForEachStrip(target, [&](int64_t x, int64_t y, int64_t count) {
+    Strip strips[2];
+    for (int i = 0; i < rows; ++i) {
+      kit::LoadStrip(target.from, x, y + i, count, &strips[i]);
+      kit::RgbToYuv(&strips[i], count);
+    }
+    uint8_t chroma[2][kStrip / 2];
+    for (int c = 0; c < 2; ++c) {
+      const uint8_t *upper = strips[0].samples[c + 1], *lower = strips[rows - 1].samples[c + 1];
+      // With one row this is (2 * a + 2 * b + 2) >> 2, which is (a + b + 1) >> 1.
+      for (int64_t i = 0; i < count / 2; ++i)
+        chroma[c][i] =
+            static_cast<uint8_t>((upper[2 * i] + upper[2 * i + 1] + lower[2 * i] + lower[2 * i + 1] + 2) >> 2);
+    }
+    if (rows == 2) kit::StoreRow(target.to, 0, x, y + 1, count, strips[1].samples[0]);
+    kit::StoreShared(target.to, x, y, count, strips[0].samples[0], chroma[0], chroma[1]);
+  });
+}
+
+void ConvertToGroupsOf8(const SharedTarget& target) {
+  ForEachStrip(target, [&target](int64_t x, int64_t y, int64_t count) {
+    Strip strip;
+    kit::LoadStrip(target.from, x, y, count, &strip);
+    uint8_t luma[kStrip], chroma[2][kStrip / 2];
+    YuvTerms last = {};
+    for (int64_t i = 0; i < count; ++i) {
+      const YuvTerms terms = ToYuv(strip.samples[0][i], strip.samples[1][i], strip.samples[2][i]);
+      luma[i] = static_cast<uint8_t>(terms.y);
+      chroma[0][i / 2] = Clamp(((last.u + terms.u + 32768) >> 16) + 128);
+      chroma[1][i / 2] = Clamp(((last.v + terms.v + 32768) >> 16) + 128);
+      last = terms;
+    }
+    kit::StoreRow(target.to, 0, x, y, count, luma);
+    for (int c = 0; c < 2; ++c) kit::StoreRow(target.to, c + 1, x / 2, y, count / 2, chroma[c]);
+  });
+}
+
 void ConvertToShared(const Pixels& from, const Pixels& to) {
   const Layout& layout = *to.layout;
-  const int32_t block_rows = 1 << layout.chroma_y;
   const int64_t group = layout.component[0].period;
-  const int64_t width = layout.planar ? from.width : from.width / group * group;
-  const ChromaMean mean = MeanFor(layout);
-  Strip strip;
-  std::array<std::array<YuvTerms, kStrip>, 2> rows;
-  uint8_t luma[kStrip], chroma[2][kStrip / 2];
-  for (int64_t y = 0; y < from.height; y += block_rows)
-    for (int64_t x = 0; x < width; x += kStrip) {
-      const int64_t count = std::min(kStrip, width - x);
-      const int64_t there = std::min<int64_t>(block_rows, from.height - y);
-      for (int64_t row = 0; row < there; ++row) {
-        Load(from, x, y + row, count, &strip);
-        for (int64_t i = 0; i < count; ++i) {
-          rows[row][i] = ToYuv(strip.samples[0][i], strip.samples[1][i], strip.samples[2][i]);
-          luma[i] = static_cast<uint8_t>(rows[row][i].y);
-        }
-        kit::StoreRow(to, 0, x, y + row, count, luma);
-      }
-      if (there < block_rows) continue;
-      for (int64_t i = 0; i < count / 2; ++i) {
-        int32_t u[4], v[4], n = 0;
-        for (int32_t row = 0; row < block_rows; ++row)
-          for (int32_t k = 0; k < 2; ++k, ++n) {
-            u[n] = rows[row][2 * i + k].u;
-            v[n] = rows[row][2 * i + k].v;
-          }
-        chroma[0][i] = Mean(u, n, mean);
-        chroma[1][i] = Mean(v, n, mean);
-      }
-      for (int c = 0; c < 2; ++c) kit::StoreRow(to, c + 1, x / 2, y >> layout.chroma_y, count / 2, chroma[c]);
-    }
+  const SharedTarget target = {from, to, layout.planar ? from.width : from.width / group * group};
+  if (group == 8) return ConvertToGroupsOf8(target);
+  if (layout.planes == 2 && layout.chroma_y == 1) return ConvertToPairsOf420(target);
+  ConvertToMeansOfValues(target);
 }
 
 bool IsPair(uint32_t from, uint32_t to) {
@@ -266,15 +250,19 @@ uint32_t BK_HsiToRgb(uint32_t hsi) {
 
 namespace {
 
-template <typename Function>
-Result ConvertPlanes(const BK_Buffer in[3], BK_Buffer out[3], Function function) {
+// The strip holds red first, the planes blue.
+Result ConvertPlanes(const BK_Buffer in[3], BK_Buffer out[3], void (*convert)(Strip*, int64_t), bool to_yuv) {
   if (in == nullptr || out == nullptr) return kErrorInvalidArgument;
+  const auto index = [](bool colours, int c) { return colours ? 2 - c : c; };
+  Strip strip;
   for (int64_t y = 0; y < in[0].height; ++y)
-    for (int64_t x = 0; x < in[0].width; ++x) {
-      uint8_t samples[3];
-      for (int c = 0; c < 3; ++c) samples[c] = in[c].data[y * in[c].stride + x];
-      function(samples);
-      for (int c = 0; c < 3; ++c) out[c].data[y * out[c].stride + x] = samples[c];
+    for (int64_t x = 0; x < in[0].width; x += kStrip) {
+      const int64_t count = std::min(kStrip, in[0].width - x);
+      for (int c = 0; c < 3; ++c)
+        std::copy_n(in[c].data + y * in[c].stride + x, count, strip.samples[index(to_yuv, c)]);
+      convert(&strip, count);
+      for (int c = 0; c < 3; ++c)
+        std::copy_n(strip.samples[index(!to_yuv, c)], count, out[c].data + y * out[c].stride + x);
     }
   return 0;
 }
@@ -282,17 +270,11 @@ Result ConvertPlanes(const BK_Buffer in[3], BK_Buffer out[3], Function function)
 }  // namespace
 
 Result BK_YuvPlanesToRgbPlanes(const BK_Buffer yuv[3], BK_Buffer bgr[3]) {
-  return ConvertPlanes(yuv, bgr, [](uint8_t samples[3]) {
-    const Rgb c = ToRgb(samples[0], samples[1], samples[2]);
-    samples[0] = c.b, samples[1] = c.g, samples[2] = c.r;
-  });
+  return ConvertPlanes(yuv, bgr, kit::YuvToRgb, false);
 }
 
 Result BK_RgbPlanesToYuvPlanes(const BK_Buffer bgr[3], BK_Buffer yuv[3]) {
-  return ConvertPlanes(bgr, yuv, [](uint8_t samples[3]) {
-    const YuvTerms c = ToYuv(samples[2], samples[1], samples[0]);
-    samples[0] = static_cast<uint8_t>(c.y), samples[1] = Chroma(c.u), samples[2] = Chroma(c.v);
-  });
+  return ConvertPlanes(bgr, yuv, kit::RgbToYuv, true);
 }
 
 void BK_GreenRedRatioMap(const uint8_t* yuv, int32_t pitch, uint8_t* destination, int32_t destination_pitch,

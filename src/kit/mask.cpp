@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "kit/rows.h"
+
 // ---- Rectangles ----
 
 void BK_RectClip(BK_Rect* rect, int64_t left, int64_t top, int64_t right, int64_t bottom) {
@@ -179,28 +181,23 @@ void BK_MaskBoundingRect(BK_Plane* mask) {
 
 namespace {
 
-template <typename Choice>
-void ChooseRow(const uint8_t* a, const uint8_t* b, uint8_t* out, int64_t count, Choice choice) {
-  for (int64_t x = 0; x < count; ++x) out[x] = choice(a[x], b[x]);
-}
+using ChooseRow = void (*)(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);
 
 // out[x] is the choice over side pixels from x on. Doubles the span it has covered until `side` is reached; `row` is
 // used up.
-template <typename Choice>
-void ChooseAlongRow(uint8_t* row, uint8_t* out, int64_t count, int64_t side, Choice choice) {
+void ChooseAlongRow(uint8_t* row, uint8_t* out, int64_t count, int64_t side, ChooseRow choose) {
   int64_t span = 1, length = count + side - 1;
   for (; span * 2 <= side; span *= 2) {
     length -= span;
     // In place and forwards: what is read lies ahead of what is written.
-    for (int64_t x = 0; x < length; ++x) row[x] = choice(row[x], row[x + span]);
+    choose(row, row + span, length, row);
   }
-  ChooseRow(row, row + side - span, out, count, choice);
+  choose(row, row + side - span, count, out);
 }
 
 // Rows are taken in blocks of `side`: each window is the end of one block and the start of the next, so that three
 // choices a pixel are enough whatever the side.
-template <typename Choice>
-Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, Choice choice) {
+Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, ChooseRow choose) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t radius = size / 2, side = 2 * radius + 1;
   const int64_t width = source->width, height = source->height;
@@ -222,7 +219,7 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
     // Row i: the choice over the block's rows from i on.
     TMemCpy(rows.get() + (side - 1) * width, row(block + side - 1), width);
     for (int64_t i = side - 2; i >= 0; --i)
-      ChooseRow(row(block + i), rows.get() + (i + 1) * width, rows.get() + i * width, width, choice);
+      choose(row(block + i), rows.get() + (i + 1) * width, width, rows.get() + i * width);
     for (int64_t i = 0; i < side && block + i + side <= height; ++i) {
       const uint8_t* end = rows.get() + i * width;
       if (i == 0) {
@@ -232,12 +229,12 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
         if (i == 1) {
           TMemCpy(start, next, width);
         } else {
-          ChooseRow(start, next, start, width, choice);
+          choose(start, next, width, start);
         }
-        ChooseRow(end, start, joined, width, choice);
+        choose(end, start, width, joined);
       }
       uint8_t* out = destination->data + (block + i + radius) * destination->pitch + radius;
-      ChooseAlongRow(joined, out, width - 2 * radius, side, choice);
+      ChooseAlongRow(joined, out, width - 2 * radius, side, choose);
     }
   }
   return 0;
@@ -246,11 +243,11 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
 }  // namespace
 
 Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
-  return ChooseSquare(memory, source, destination, size, kLarger);
+  return ChooseSquare(memory, source, destination, size, kit::LargerOfRows);
 }
 
 Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
-  return ChooseSquare(memory, source, destination, size, kSmaller);
+  return ChooseSquare(memory, source, destination, size, kit::SmallerOfRows);
 }
 
 Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius) {
@@ -271,8 +268,8 @@ Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
     const uint8_t* from = source->data + y * source->pitch;
     uint8_t* to = destination->data + y * destination->pitch + radius;
     TMemCpy(line.get(), from, width);
-    ChooseAlongRow(line.get(), to, count, 2 * radius + 1, kLarger);
-    for (int64_t i = -radius; i <= radius; ++i) ChooseRow(to, from + i * source->pitch + radius, to, count, kLarger);
+    ChooseAlongRow(line.get(), to, count, 2 * radius + 1, kit::LargerOfRows);
+    for (int64_t i = -radius; i <= radius; ++i) kit::LargerOfRows(to, from + i * source->pitch + radius, count, to);
   }
   return 0;
 }

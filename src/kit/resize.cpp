@@ -7,6 +7,7 @@
 #include "kit/convert.h"
 #include "kit/layout.h"
 #include "kit/mask.h"
+#include "kit/strips.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -99,46 +100,20 @@ constexpr Weights WeightsOf(int32_t factor) {
 }
 
 template <typename Sample>
-struct Wider {
-  using Type = std::conditional_t<std::is_same_v<Sample, uint8_t>, uint16_t, int32_t>;
-};
-
-template <typename Sample>
 Sample Mix(Sample a, Sample b, int32_t weight_a, int32_t weight_b, int32_t shift) {
-  using Wide = typename Wider<Sample>::Type;
-  const Wide sum = static_cast<Wide>(static_cast<Wide>(a * static_cast<Wide>(weight_a)) +
-                                     static_cast<Wide>(b * static_cast<Wide>(weight_b)) + ((1 << shift) >> 1));
-  return static_cast<Sample>(sum >> shift);
-}
-
-template <int32_t kFactor, typename Sample>
-void StretchCells(const Sample* row, int64_t cells, Sample* out) {
-  constexpr Weights weights = WeightsOf(kFactor);
-  for (int64_t i = 0; i < cells; ++i)
-    for (int32_t k = 0; k < kFactor; ++k)
-      out[i * kFactor + k] = Mix(row[i], row[i + 1], weights.a[k], weights.b[k], weights.shift);
+  return static_cast<Sample>((a * weight_a + b * weight_b + ((1 << shift) >> 1)) >> shift);
 }
 
 // One source row at the destination's width. After the last pair the last sample repeats.
 template <typename Sample>
-void StretchRow(const Sample* row, int64_t source_width, Sample* out, int64_t width, int32_t factor) {
-  const int64_t cells = std::min(source_width - 1, width / factor);
-  switch (factor) {
-    case 2:
-      StretchCells<2>(row, cells, out);
-      break;
-    case 4:
-      StretchCells<4>(row, cells, out);
-      break;
-    case 6:
-      StretchCells<6>(row, cells, out);
-      break;
-    default:
-      StretchCells<8>(row, cells, out);
-      break;
+void StretchRow(const Sample* row, int64_t source_width, Sample* out, int64_t width, const Weights& weights) {
+  const int64_t factor = weights.factor, cells = std::min(source_width - 1, width / factor);
+  int64_t done = 0;
+  if constexpr (std::is_same_v<Sample, uint8_t>) {
+    kit::StretchCells(row, cells, factor, out);
+    done = cells * factor;
   }
-  const Weights weights = WeightsOf(factor);
-  for (int64_t x = cells * factor; x < width; ++x) {
+  for (int64_t x = done; x < width; ++x) {
     const int64_t i = x / factor, k = x % factor;
     out[x] = i + 1 < source_width ? Mix(row[i], row[i + 1], weights.a[k], weights.b[k], weights.shift)
                                   : row[source_width - 1];
@@ -159,7 +134,7 @@ void Stretch(const Samples<const Sample>& source, const Samples<Sample>& destina
   const int64_t width = destination.width;
   Sample *upper = work, *lower = work + width;
   const auto load = [&](int64_t row, Sample* out) {
-    StretchRow(source.data + std::min(row, source.height - 1) * source.stride, source.width, out, width, factor);
+    StretchRow(source.data + std::min(row, source.height - 1) * source.stride, source.width, out, width, weights);
   };
   const int64_t last_cell = std::min(bottom / factor, source.height - 1);
   load(top / factor, lower);
@@ -167,15 +142,15 @@ void Stretch(const Samples<const Sample>& source, const Samples<Sample>& destina
   for (int64_t cell = top / factor; cell < last_cell; ++cell) {
     std::swap(upper, lower);
     load(cell + 1, lower);
-    for (int32_t k = 0; k < factor; ++k, ++y) {
-      Sample* out = destination.data + y * destination.stride;
-      if (k == 0) {
-        std::copy_n(upper, width, out);
-        continue;
-      }
-      const int32_t a = weights.a[k], b = weights.b[k], shift = weights.shift;
-      for (int64_t x = 0; x < width; ++x) out[x] = Mix(upper[x], lower[x], a, b, shift);
+    Sample* out = destination.data + y * destination.stride;
+    if constexpr (std::is_same_v<Sample, uint8_t>) {
+      kit::StretchRows(upper, lower, width, factor, out, destination.stride);
+    } else {
+      for (int32_t k = 0; k < factor; ++k)
+        for (int64_t x = 0; x < width; ++x)
+          out[k * destination.stride + x] = Mix(upper[x], lower[x], weights.a[k], weights.b[k], weights.shift);
     }
+    y += factor;
   }
   for (; y < bottom; ++y) std::copy_n(lower, width, destination.data + y * destination.stride);
 }
@@ -395,7 +370,7 @@ namespace {
 
 using kit::Pixels;
 
-constexpr int64_t kStrip = 256;  // destination pixels at a time
+constexpr int64_t kStrip = kit::kStripPixels;  // destination pixels at a time
 
 // The mean of `step_x` x `step_y` pixels for each of `count` ones. `sums` has room for them.
 void MeanRow(const Pixels& from, int component, int64_t x, int64_t y, int64_t step_x, int64_t step_y, int64_t count,
@@ -431,6 +406,12 @@ void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t st
         }
         continue;
       }
+      if (step_x == 1 && step_y == 1) {
+        kit::Strip strip;
+        kit::LoadStrip(from, x, y, count, &strip);
+        kit::StoreStrip(to, x, y, count, strip);
+        continue;
+      }
       for (int c = 0; c < 3; ++c) {
         if (averaged) {
           MeanRow(from, c, x * step_x, y * step_y, step_x, step_y, count, samples);
@@ -461,10 +442,22 @@ void ScaleYuyv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t ste
 void ScaleSample(const Pixels& from, const Pixels& to, int64_t step_x, int64_t step_y) {
   const kit::Layout& layout = *to.layout;
   const int64_t block_x = 1 << layout.chroma_x, block_y = 1 << layout.chroma_y;
+  kit::Strip strip;
   uint8_t samples[kStrip];
   for (int64_t y = 0; y < to.height; ++y)
     for (int64_t x = 0; x < to.width; x += kStrip) {
       const int64_t count = std::min(kStrip, to.width - x);
+      if (step_x == 1 && step_y == 1 && block_x == 2 && layout.components == 3) {
+        kit::LoadStrip(from, x, y, count, &strip);
+        if (y % block_y == block_y - 1) {
+          for (int c = 1; c < 3; ++c)
+            for (int64_t i = 0; i < count / 2; ++i) strip.samples[c][i] = strip.samples[c][2 * i + 1];
+          kit::StoreShared(to, x, y, count, strip.samples[0], strip.samples[1], strip.samples[2]);
+        } else {
+          kit::StoreRow(to, 0, x, y, count, strip.samples[0]);
+        }
+        continue;
+      }
       kit::LoadRow(from, 0, x * step_x, y * step_y, step_x, count, samples);
       kit::StoreRow(to, 0, x, y, count, samples);
       if (layout.components == 1 || y % block_y != block_y - 1) continue;

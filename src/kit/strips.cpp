@@ -1,0 +1,108 @@
+#include "kit/strips.h"
+
+#include <algorithm>
+
+#include "imgconv/rows.h"
+
+namespace kit {
+namespace {
+
+bool IsTriple(const Layout& layout) { return layout.components == 3 && layout.row_bytes[0] == 6; }
+bool IsQuad(const Layout& layout) {
+  return layout.planes == 1 && layout.components == 3 && layout.component[0].period == 2;
+}
+
+uint8_t* At(const Pixels& pixels, int plane, int64_t x, int64_t y) {
+  return pixels.plane[plane] + y * pixels.pitch[plane] + RowBytes(*pixels.layout, plane, x);
+}
+
+int Index(const Layout& layout, int component) { return layout.blue_first ? 2 - component : component; }
+
+// Luma and chroma of whole pairs; `pairs` may be 0.
+void LoadPairs(const Pixels& pixels, int64_t x, int64_t y, int64_t pairs, Strip* strip) {
+  const Layout& layout = *pixels.layout;
+  uint8_t chroma[2][kStripPixels / 2];
+  if (IsQuad(layout)) {
+    uint8_t luma[2][kStripPixels / 2];
+    uint8_t* bytes[4];
+    for (int i = 0; i < 2; ++i) {
+      bytes[layout.component[0].offset[i]] = luma[i];
+      bytes[layout.component[1 + i].offset[0]] = chroma[i];
+    }
+    SplitQuads(At(pixels, 0, x, y), pairs, bytes);
+    imgconv::JoinPairs(luma[0], luma[1], strip->samples[0], pairs);
+  } else {
+    std::copy_n(At(pixels, 0, x, y), 2 * pairs, strip->samples[0]);
+    const int64_t row = y >> layout.chroma_y;
+    if (layout.planes == 2) {
+      const bool v_first = layout.component[1].offset[0] != 0;
+      imgconv::SplitPairs(At(pixels, 1, x, row), chroma[v_first ? 1 : 0], chroma[v_first ? 0 : 1], pairs);
+    } else {
+      for (int i = 0; i < 2; ++i) {
+        Repeat(At(pixels, 1 + i, x, row), pairs, strip->samples[1 + i]);
+      }
+      return;
+    }
+  }
+  for (int i = 0; i < 2; ++i) Repeat(chroma[i], pairs, strip->samples[1 + i]);
+}
+
+}  // namespace
+
+void LoadStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip* strip) {
+  const Layout& layout = *pixels.layout;
+  uint8_t* const out[3] = {strip->samples[Index(layout, 0)], strip->samples[1], strip->samples[Index(layout, 2)]};
+  if (IsTriple(layout)) return SplitTriples(At(pixels, 0, x, y), count, out[0], out[1], out[2]);
+  if (layout.components == 0) {
+    for (int64_t i = 0; i < count; ++i) {
+      const uint32_t rgb = ReadPixel(pixels, x + i, y);
+      for (int c = 0; c < 3; ++c) out[c][i] = static_cast<uint8_t>(rgb >> (16 - 8 * c));
+    }
+    return;
+  }
+  int64_t done = 0;
+  // Pixels with chroma of their own, in formats that share it between two.
+  const bool own_row = layout.chroma_y == 0 || y < (pixels.height & ~int64_t{1});
+  if (layout.chroma_x == 1 && layout.component[0].period <= 2 && own_row) {
+    done = std::min(count, (pixels.width & ~int64_t{1}) - x) & ~int64_t{1};
+    LoadPairs(pixels, x, y, done / 2, strip);
+  }
+  for (int c = 0; c < layout.components && done < count; ++c)
+    LoadRow(pixels, c, x + done, y, 1, count - done, out[c] + done);
+}
+
+void StoreStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const Strip& strip) {
+  const Layout& layout = *pixels.layout;
+  const uint8_t* const in[3] = {strip.samples[Index(layout, 0)], strip.samples[1], strip.samples[Index(layout, 2)]};
+  if (IsTriple(layout)) return JoinTriples(in[0], in[1], in[2], count, At(pixels, 0, x, y));
+  if (layout.components == 0) {
+    for (int64_t i = 0; i < count; ++i)
+      WritePixel(pixels, x + i, y, static_cast<uint32_t>(in[0][i] << 16 | in[1][i] << 8 | in[2][i]));
+    return;
+  }
+  for (int c = 0; c < layout.components; ++c) StoreRow(pixels, c, x, y, count, in[c]);
+}
+
+void StoreShared(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const uint8_t* luma, const uint8_t* u,
+                 const uint8_t* v) {
+  const Layout& layout = *pixels.layout;
+  const int64_t pairs = count / 2, row = y >> layout.chroma_y;
+  if (IsQuad(layout)) {
+    uint8_t halves[2][kStripPixels / 2];
+    imgconv::SplitPairs(luma, halves[0], halves[1], pairs);
+    const uint8_t* bytes[4];
+    for (int i = 0; i < 2; ++i) bytes[layout.component[0].offset[i]] = halves[i];
+    bytes[layout.component[1].offset[0]] = u;
+    bytes[layout.component[2].offset[0]] = v;
+    return JoinQuads(bytes, pairs, At(pixels, 0, x, y));
+  }
+  StoreRow(pixels, 0, x, y, count, luma);
+  if (layout.planes == 2) {
+    const bool v_first = layout.component[1].offset[0] != 0;
+    return imgconv::JoinPairs(v_first ? v : u, v_first ? u : v, At(pixels, 1, x, row), pairs);
+  }
+  StoreRow(pixels, 1, x / 2, row, pairs, u);
+  StoreRow(pixels, 2, x / 2, row, pairs, v);
+}
+
+}  // namespace kit
