@@ -110,46 +110,37 @@ void RgbToYuvStrip(Strip* strip, int64_t count) {
   }
 }
 
-// Sums of the chroma terms (difference * factor) >> 7 of four pixels, split at 2^9.
+// The mean of four pixels' chroma terms (difference * factor) >> 7, each split at 2^9.
 template <int16_t kFactor>
-struct TermSum {
-  VS16 high[4];
-  V16 low;
-
-  void Set(int i, VS16 difference) {
-    const auto factor = hn::Set(DS16(), kFactor);
-    high[i] = hn::MulHigh(difference, factor);
-    const V16 rest = hn::ShiftRight<7>(hn::BitCast(D16(), hn::Mul(difference, factor)));
-    low = i == 0 ? rest : hn::Add(low, rest);
-  }
+V16 ChromaMean(const VS16 (&differences)[4]) {
+  const DS16 d;
+  const auto factor = hn::Set(d, kFactor);
+  const auto high = [&](int i) { return hn::MulHigh(differences[i], factor); };
+  const auto low = [&](int i) { return hn::ShiftRight<7>(hn::BitCast(D16(), hn::Mul(differences[i], factor))); };
+  const V16 rest = hn::ShiftRight<9>(hn::Add(hn::Add(low(0), low(1)), hn::Add(low(2), low(3))));
   // The sum of three cannot overflow; a fourth that does is past what a byte holds.
-  V16 Mean() const {
-    const DS16 d;
-    const VS16 rest = hn::Add(Signed(hn::ShiftRight<9>(low)), hn::Set(d, 128));
-    const VS16 sum = hn::SaturatedAdd(hn::Add(hn::Add(high[0], high[1]), hn::Add(high[2], rest)), high[3]);
-    return hn::BitCast(D16(), hn::Add(hn::ShiftRight<8>(sum), hn::Set(d, 128)));
-  }
-};
+  const VS16 three = hn::Add(hn::Add(high(0), high(1)), hn::Add(high(2), hn::Add(Signed(rest), hn::Set(d, 128))));
+  return hn::BitCast(D16(), hn::Add(hn::ShiftRight<8>(hn::SaturatedAdd(three, high(3))), hn::Set(d, 128)));
+}
 
 void RgbToYuv420Strip(const Strip& upper, const Strip& lower, int64_t count, Luma2Chroma1* out) {
   const D8 d;
   const hn::Half<D8> half;
   const Strip* rows[2] = {&upper, &lower};
   for (int64_t x = 0; x < count; x += kLanes) {
-    TermSum<kU> u;
-    TermSum<kV> v;
+    VS16 u[4], v[4];
     for (int i = 0; i < 2; ++i) {
       const V8 r = hn::Load(d, rows[i]->samples[0] + x), g = hn::Load(d, rows[i]->samples[1] + x),
                b = hn::Load(d, rows[i]->samples[2] + x);
       const V16 even = Luma256(Even(r), Even(g), Even(b)), odd = Luma256(Odd(r), Odd(g), Odd(b));
       hn::Store(Join(LumaOf(even), LumaOf(odd)), d, out->luma[i] + x);
-      u.Set(2 * i, Difference(Even(b), even));
-      u.Set(2 * i + 1, Difference(Odd(b), odd));
-      v.Set(2 * i, Difference(Even(r), even));
-      v.Set(2 * i + 1, Difference(Odd(r), odd));
+      u[2 * i] = Difference(Even(b), even);
+      u[2 * i + 1] = Difference(Odd(b), odd);
+      v[2 * i] = Difference(Even(r), even);
+      v[2 * i + 1] = Difference(Odd(r), odd);
     }
-    hn::Store(hn::DemoteTo(half, Signed(u.Mean())), half, out->u + x / 2);
-    hn::Store(hn::DemoteTo(half, Signed(v.Mean())), half, out->v + x / 2);
+    hn::Store(hn::DemoteTo(half, Signed(ChromaMean<kU>(u))), half, out->u + x / 2);
+    hn::Store(hn::DemoteTo(half, Signed(ChromaMean<kV>(v))), half, out->v + x / 2);
   }
 }
 
