@@ -62,6 +62,16 @@ TEST(Engine, VectorLengthsAgree) {
   }
 }
 
+nn::Floats FirstOutputOf(uint32_t seed) {
+  const nn::Written written = RandomNet(seed);
+  TestNet net(written);
+  TestRun run(written);
+  Random r(seed);
+  run.Fill(&r);
+  EXPECT_EQ(net.Run(&run), 0u);
+  return run.out[0];
+}
+
 // Results of another machine, kept with the tests: a line a network, the seed and the output's first values. Run with
 // BELVISTA_STORE set to write them anew.
 TEST(Engine, StoredResultsHold) {
@@ -69,14 +79,9 @@ TEST(Engine, StoredResultsHold) {
   if (std::getenv("BELVISTA_STORE") != nullptr) {
     std::ofstream file(path);
     for (uint32_t seed = 1000; seed < 1010; ++seed) {
-      const nn::Written written = RandomNet(seed);
-      TestNet net(written);
-      TestRun run(written);
-      Random r(seed);
-      run.Fill(&r);
-      ASSERT_EQ(net.Run(&run), 0u);
+      const nn::Floats values = FirstOutputOf(seed);
       file << seed;
-      for (size_t i = 0; i < std::min<size_t>(run.out[0].size(), 12); ++i) file << ' ' << run.out[0][i];
+      for (size_t i = 0; i < std::min<size_t>(values.size(), 12); ++i) file << ' ' << values[i];
       file << '\n';
     }
   }
@@ -87,17 +92,36 @@ TEST(Engine, StoredResultsHold) {
     std::istringstream words(line);
     uint32_t seed;
     words >> seed;
-    const nn::Written written = RandomNet(seed);
-    TestNet net(written);
-    TestRun run(written);
-    Random r(seed);
-    run.Fill(&r);
-    ASSERT_EQ(net.Run(&run), 0u);
-    float largest = 0, value;
-    for (const float v : run.out[0]) largest = std::max(largest, std::abs(v));
-    for (size_t i = 0; words >> value; ++i) EXPECT_NEAR(run.out[0][i], value, 1e-4f * largest) << seed;
+    const nn::Floats values = FirstOutputOf(seed);
+    float largest = 0, stored;
+    for (const float value : values) largest = std::max(largest, std::abs(value));
+    for (size_t i = 0; words >> stored; ++i) EXPECT_NEAR(values[i], stored, 1e-4f * largest) << seed;
   }
   EXPECT_EQ(count, 10);
+}
+
+// Header word 187: BN, ReLU and Sigmoid may write a new tensor, and pooling follows its declared output.
+TEST(Engine, TheOtherFrameworkWritesElsewhere) {
+  nn::Writer net(nn::Dialect::kCpu, 187);
+  const nn::TensorRef x = net.input("data", 1, 5, 5);
+  net.raw({0});
+  const nn::TensorRef positive = net.add(nn::kRelu, {0, 1}, {x}, {nn::Writer::like(x)});
+  const nn::Floats window = {1, 1, 3, 3, 0, 0, 0, 0, 0, 0, 0, 0};
+  net.output(net.eltwise({x, positive}, nn::Combine::kSum), "sum");  // both are still there
+  net.output(net.add(nn::kPooling, window, {x}, {nn::Writer::map(1, 5, 5)}), "same");
+  net.output(net.add(nn::kPooling, window, {x}, {nn::Writer::map(1, 3, 3)}), "valid");
+  const nn::Written written = net.finish();
+  ASSERT_EQ(written.error, "");
+  TestNet live(written);
+  TestRun run(written);
+  for (size_t i = 0; i < 25; ++i) run.in[0][i] = static_cast<float>(i) - 12;
+  ASSERT_EQ(live.Run(&run), 0u);
+  EXPECT_EQ(run.out[0].front(), -12);
+  EXPECT_EQ(run.out[0].back(), 24);
+  EXPECT_EQ(run.out[1][0], 0);  // the window starts at its output and repeats what lies beyond the end
+  EXPECT_EQ(run.out[1].back(), 12);
+  EXPECT_EQ(run.out[2].front(), 0);
+  EXPECT_EQ(run.out[2].back(), 12);
 }
 
 TEST(Engine, AChainTakesTwoBuffersHoweverLongItIs) {

@@ -106,7 +106,7 @@ bool ReadTransposed(const LayerRecord& layer, int first, TensorRef* tensor) {
 const char* ReadLayer(WordReader* reader, Dialect dialect, LayerRecord* layer, TensorRef* tensors, int64_t* used) {
   const int32_t token = reader->Int();
   *layer = {};
-  layer->kind = token - kToken;
+  layer->kind = token >= kToken && token < kToken + kKinds ? token - kToken : -1;
   const LayerForm& form = FormOf(dialect, layer->kind);
   if (form.name == nullptr) return "no layer starts where one must";
   int parameter = 0;

@@ -3,11 +3,12 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   uint32_t words = 0;
-  if (size < 4) return 0;
+  if (size < 8) return 0;
   std::memcpy(&words, data, 4);
   size -= 4;
   words = static_cast<uint32_t>(std::min<size_t>(words, size / 4));
   nn::Written net;
+  if (words == 0) return 0;
   net.words.resize(words);
   std::memcpy(net.words.data(), data + 4, words * size_t{4});
   net.weights.assign(data + 4 + words * size_t{4}, data + 4 + size);

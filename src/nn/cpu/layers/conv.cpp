@@ -2,27 +2,20 @@
 #include <algorithm>
 
 #include "nn/cpu/conv_tiles.h"
-#include "nn/cpu/layers/layers.h"
+#include "nn/cpu/layers/kernel_words.h"
 #include "nn/cpu/rows.h"
 
 namespace nncpu {
 namespace {
 
-struct Words {
+struct Words : KernelWords {
   explicit Words(const Layer& layer)
-      : kernelH(layer.Int(0)), kernelW(layer.Int(1)), strideH(layer.Int(2)), strideW(layer.Int(3)),
-        dilationH(layer.Int(4)), dilationW(layer.Int(5)), hasBias(layer.Int(6) == 1), groups(layer.Int(7)),
-        top(layer.Int(8)), bottom(layer.Int(9)), left(layer.Int(10)), right(layer.Int(11)), padType(layer.Int(12)),
-        padded(layer.Int(13) == 1), padValue(static_cast<float>(layer.Int(14))), wholePlane(layer.Int(15) == 1) {}
-  int64_t kernelH, kernelW, strideH, strideW, dilationH, dilationW;
-  bool hasBias;
-  int64_t groups, top, bottom, left, right;
-  int32_t padType;
+      : KernelWords(layer), padType(layer.Int(12)), padded(layer.Int(13) == 1),
+        padValue(static_cast<float>(layer.Int(14))), wholePlane(layer.Int(15) == 1) {}
+  int32_t padType;  // 0: padValue, 1: the edge again
   bool padded;
   float padValue;
   bool wholePlane;  // the kernel covers the plane: one value a channel
-
-  int64_t Taps() const { return kernelH * kernelW; }
 };
 
 // Outputs along one axis, rounded toward zero like the sizes in the descriptions.
@@ -31,14 +24,6 @@ int64_t Steps(int64_t size, int64_t before, int64_t after, int64_t kernel, int64
 }
 
 int64_t OutputsOfWholePlane(const Layer& layer) { return layer.out->dims == 1 ? layer.out->w : layer.out->c; }
-
-uint32_t Check(const Layer& layer) {
-  const Words k(layer);
-  const auto [least, most] =
-      std::minmax({k.kernelH, k.kernelW, k.strideH, k.strideW, k.dilationH, k.dilationW, k.groups});
-  const bool pads = std::max({k.top, k.bottom, k.left, k.right}) < kMostSide;
-  return least >= 1 && most < kMostSide && pads ? 0 : kRavelBadModel;
-}
 
 uint32_t Load(Layer* layer, WeightLoader* loader) {
   const Words k(*layer);
@@ -281,7 +266,7 @@ uint32_t Run(const Layer& layer) {
 const LayerKind kConvLayer = {.loadError = "Conv Param Set Err: %x \n",
                               .planWord = "Conv",
                               .place = Place::kNewId,
-                              .check = Check,
+                              .check = CheckKernelWords,
                               .load = Load,
                               .shape = Shape,
                               .scratch = Scratch,

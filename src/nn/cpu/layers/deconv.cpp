@@ -1,32 +1,17 @@
 // Deconvolution: every input value spreads over a window of the output. A matrix product gives what each input adds at
 // each tap, then the taps are laid into the output where they belong; the pads cut its edges.
 #include "nn/cpu/conv_tiles.h"
-#include "nn/cpu/layers/layers.h"
+#include "nn/cpu/layers/kernel_words.h"
 
 namespace nncpu {
 namespace {
 
-struct Words {
-  explicit Words(const Layer& layer)
-      : kernelH(layer.Int(0)), kernelW(layer.Int(1)), strideH(layer.Int(2)), strideW(layer.Int(3)),
-        dilationH(layer.Int(4)), dilationW(layer.Int(5)), hasBias(layer.Int(6) == 1), groups(layer.Int(7)),
-        top(layer.Int(8)), bottom(layer.Int(9)), left(layer.Int(10)), right(layer.Int(11)),
-        padded(layer.Int(12) == 1) {}
-  int64_t kernelH, kernelW, strideH, strideW, dilationH, dilationW;
-  bool hasBias;
-  int64_t groups, top, bottom, left, right;
+struct Words : KernelWords {
+  explicit Words(const Layer& layer) : KernelWords(layer), padded(layer.Int(12) == 1) {}
   bool padded;
-  int64_t Taps() const { return Times({kernelH, kernelW}); }
   int64_t FullH(const Tensor& in) const { return strideH * (in.h - int64_t{1}) + dilationH * (kernelH - 1) + 1; }
   int64_t FullW(const Tensor& in) const { return strideW * (in.w - int64_t{1}) + dilationW * (kernelW - 1) + 1; }
 };
-
-uint32_t Check(const Layer& layer) {
-  const Words k(layer);
-  const auto [least, most] =
-      std::minmax({k.kernelH, k.kernelW, k.strideH, k.strideW, k.dilationH, k.dilationW, k.groups});
-  return least >= 1 && most < kMostSide ? 0 : kRavelBadModel;
-}
 
 // Rows of the matrix are output, tap; framework 170 stores [input][output][tap], 187 [output][input][tap].
 uint32_t Load(Layer* layer, WeightLoader* loader) {
@@ -147,7 +132,7 @@ uint32_t Run(const Layer& layer) {
 
 const LayerKind kDeconvLayer = {.loadError = "Deconv Param Set Err: %x \n",
                                 .planWord = "DeConv",
-                                .check = Check,
+                                .check = CheckKernelWords,
                                 .load = Load,
                                 .shape = Shape,
                                 .scratch = Scratch,
