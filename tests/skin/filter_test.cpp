@@ -19,14 +19,16 @@ GainAndOffset Expected(const TestPlane& source, int64_t x, int64_t y, int r, int
   uint64_t sum = 0, squares = 0, area = 0;
   for (int64_t j = y - r; j <= y + r; ++j)
     for (int64_t i = x - r; i <= x + r; ++i, ++area) {
-      const uint64_t p = source.at(std::clamp<int64_t>(i, 0, source.width() - 1),
-                                   std::clamp<int64_t>(j, 0, source.height() - 1));
+      const uint64_t p =
+          source.at(std::clamp<int64_t>(i, 0, source.width() - 1), std::clamp<int64_t>(j, 0, source.height() - 1));
       sum += p;
       squares += p * p;
     }
   const int mean = static_cast<int>((sum + area / 2) / area);
   const int v = std::max(static_cast<int>((squares + area / 2) / area) - mean * mean, 0);
-  const float held = type == 0 ? eps : type == 1 ? eps / static_cast<float>(v + 1) : eps / static_cast<float>(v * v + 1);
+  const float held = type == 0   ? eps
+                     : type == 1 ? eps * 100.0f / static_cast<float>(v + 1)
+                                 : eps * 10000.0f / static_cast<float>(v * v + 1);
   const int kept = static_cast<int>(static_cast<float>(255 * v) / (static_cast<float>(v) + held));
   int k = (strength * (255 - kept)) >> 8;
   if (type != 1 && mean < 64) k = (mean * k) >> 6;
@@ -48,9 +50,9 @@ TEST(SkinFilter, RowsFollowTheFormula) {
           const TestPlane source = TestPlane::Noise(width, height, seed++, low, high);
           const TestPlane weight = TestPlane::Noise(width, height, seed++);
           TestPlane gain(width, height), offset(width, height);
-          const float eps = type == 0 ? 400.0f : type == 1 ? 20000.0f : 2e6f;
-          const GainFilter filter = {source.get(), weighted ? weight.get() : nullptr, gain.get(), offset.get(), radius,
-                                     level,        eps,                               type};
+          constexpr float eps = 200.0f;
+          const GainFilter filter = {
+              source.get(), weighted ? weight.get() : nullptr, gain.get(), offset.get(), radius, level, eps, type};
           ASSERT_EQ(FilterGainRows(nullptr, filter, 0, 5), kOk);
           ASSERT_EQ(FilterGainRows(nullptr, filter, 5, height), kOk);
           int wrong = 0;

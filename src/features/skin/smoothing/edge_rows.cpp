@@ -275,8 +275,10 @@ Result FilterRows(TMemHandle memory, const GainFilter& filter, int64_t first, in
 
 }  // namespace
 
-Result FilterGainRows(TMemHandle memory, const GainFilter& filter, int64_t first, int64_t end) {
-  if (first >= end || filter.source->width < 1) return kOk;
+Result FilterGainRows(TMemHandle memory, const GainFilter& unscaled, int64_t first, int64_t end) {
+  if (first >= end || unscaled.source->width < 1) return kOk;
+  GainFilter filter = unscaled;
+  filter.eps *= filter.type == kGainVariance ? 1.0f : filter.type == kGainSquare ? 100.0f : 10000.0f;
   return filter.radius <= kVectorRadius ? FilterRows<uint32_t>(memory, filter, first, end)
                                         : FilterRows<uint64_t>(memory, filter, first, end);
 }

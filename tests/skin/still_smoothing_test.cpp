@@ -1,0 +1,178 @@
+// Photo smoothing, in numbers: what it leaves of pores and blotches, and that edges, faces and bands keep their rights.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "features/skin/smoothing/skin_soften.h"
+#include "tests/skin/scene.h"
+
+namespace {
+
+using Field = std::vector<float>;
+
+// Gaussian, with the border repeated.
+Field Blurred(const Field& field, int width, int height, float sigma) {
+  const int radius = static_cast<int>(std::ceil(3 * sigma));
+  std::vector<float> taps;
+  float sum = 0;
+  for (int i = -radius; i <= radius; ++i)
+    sum += taps.emplace_back(std::exp(-static_cast<float>(i * i) / (2 * sigma * sigma)));
+  Field across(field.size()), out(field.size()), row(static_cast<size_t>(width + 2 * radius));
+  for (int y = 0; y < height; ++y) {
+    const float* from = field.data() + static_cast<size_t>(y) * width;
+    for (int x = -radius; x < width + radius; ++x) row[x + radius] = from[std::clamp(x, 0, width - 1)] / sum;
+    float* to = across.data() + static_cast<size_t>(y) * width;
+    for (size_t t = 0; t < taps.size(); ++t)
+      for (int x = 0; x < width; ++x) to[x] += taps[t] * row[x + t];
+  }
+  for (int y = 0; y < height; ++y)
+    for (int t = -radius; t <= radius; ++t) {
+      const float* from = across.data() + static_cast<size_t>(std::clamp(y + t, 0, height - 1)) * width;
+      for (int x = 0; x < width; ++x) out[static_cast<size_t>(y) * width + x] += taps[t + radius] / sum * from[x];
+    }
+  return out;
+}
+
+double Deviation(const Field& field) {
+  double sum = 0, squares = 0;
+  for (const float v : field) sum += v, squares += static_cast<double>(v) * v;
+  const double n = static_cast<double>(field.size());
+  return std::sqrt(squares / n - sum / n * (sum / n));
+}
+
+// Structures of one size, with a deviation of 3.
+Field Structures(int width, int height, float size) {
+  std::mt19937 random(5);
+  std::normal_distribution<float> value;
+  Field noise(static_cast<size_t>(width) * height);
+  for (float& v : noise) v = value(random);
+  Field field = Blurred(noise, width, height, size);
+  const Field coarse = Blurred(noise, width, height, 2 * size);
+  for (size_t i = 0; i < field.size(); ++i) field[i] -= coarse[i];
+  const float scale = static_cast<float>(3 / Deviation(field));
+  for (float& v : field) v *= scale;
+  return field;
+}
+
+// How much of the structures is left in the picture.
+double ShareLeft(const Field& field, const std::vector<uint8_t>& luma) {
+  double product = 0, square = 0;
+  for (size_t i = 0; i < field.size(); ++i) {
+    product += static_cast<double>(field[i]) * (luma[i] - 165);
+    square += static_cast<double>(field[i]) * field[i];
+  }
+  return product / square;
+}
+
+void Smooth(Scene* scene, CorvaneContext* context, const int64_t* levels, int64_t mode = 1) {
+  SkinSoften_SetMode(context, mode);
+  ASSERT_EQ(SkinSoften_SetLevels(context, levels), kOk);
+  SkinSoften_SetColor(context, 0x4B644B);
+  ASSERT_EQ(SkinSoften_Process(context, scene->image(), scene->image()), kOk);
+}
+
+}  // namespace
+
+TEST(SkinStillSmoothingSlow, LeavesPoresAndTakesBlotches) {
+  constexpr int kWidth = 2048, kHeight = 1536;
+  struct {
+    float size;
+    double share[3];  // of the contrast, at levels 15, 30 and 100
+  } const kWanted[] = {{1, {0.92, 0.94, 0.95}},
+                       {2, {0.86, 0.79, 0.76}},
+                       {4, {0.70, 0.56, 0.48}},
+                       {8, {0.63, 0.47, 0.24}},
+                       {16, {0.71, 0.59, 0.35}}};
+  for (const auto& row : kWanted) {
+    const Field field = Structures(kWidth, kHeight, row.size);
+    const auto luma = [&](int x, int y) {
+      return static_cast<int>(std::lround(165 + field[static_cast<size_t>(y) * kWidth + x]));
+    };
+    for (int i = 0; i < 3; ++i) {
+      Scene scene(BK_FMT_NV21, kWidth, kHeight);
+      scene.SetLuma(luma);
+      const int64_t level = i == 0 ? 15 : i == 1 ? 30 : 100;
+      Smooth(&scene, scene.ContextWithSkin(255), &level);
+      EXPECT_NEAR(ShareLeft(field, scene.LumaCopy()), row.share[i], 0.08) << "size " << row.size << " level " << level;
+    }
+  }
+}
+
+TEST(SkinStillSmoothing, KeepsASoftEdge) {
+  Scene scene(BK_FMT_NV21, 640, 480);
+  const auto edge = [](int x, int) { return x < 320 ? 100 : x == 320 ? 140 : 180; };
+  scene.SetLuma(edge);
+  const int64_t level = 100;
+  Smooth(&scene, scene.ContextWithSkin(255), &level);
+  int largest = 0, beyond = 0;
+  for (int y = 0; y < 480; ++y)
+    for (int x = 0; x < 640; ++x) {
+      largest = std::max(largest, std::abs(scene.Luma(x, y) - edge(x, y)));
+      beyond = std::max({beyond, scene.Luma(x, y) - 180, 100 - scene.Luma(x, y)});
+    }
+  EXPECT_LE(largest, 10);
+  EXPECT_LE(beyond, 8);
+}
+
+// Four bands, each with a margin, against one pass over the whole picture; at two to five levels.
+TEST(SkinStillSmoothingSlow, BandsLeaveNoLine) {
+  BK_ThreadPool* single = nullptr;
+  ASSERT_EQ(BK_ThreadsInit(nullptr, &single, 1), kOk);
+  for (const auto [width, height] : {std::array{640, 720}, {1200, 1000}, {4000, 3000}, {4800, 7200}}) {
+    SCOPED_TRACE(width);
+    const Field field = Structures(640, 720, 6);
+    const auto luma = [&](int x, int y) {
+      return 140 + x / 100 % 3 * 20 + static_cast<int>(2 * field[static_cast<size_t>(y % 720) * 640 + x % 640]);
+    };
+    std::vector<uint8_t> out[2];
+    for (const bool bands : {false, true}) {
+      Scene scene(BK_FMT_NV21, width, height);
+      scene.SetLuma(luma);
+      CorvaneContext* context = scene.ContextWithSkin(255);
+      BK_ThreadPool* own = context->pool;
+      if (!bands) context->pool = single;
+      const int64_t level = 100;
+      Smooth(&scene, context, &level);
+      context->pool = own;
+      out[bands] = scene.LumaCopy();
+    }
+    int largest = 0;
+    for (size_t i = 0; i < out[0].size(); ++i) largest = std::max(largest, std::abs(out[0][i] - out[1][i]));
+    EXPECT_LE(largest, 5);
+    for (int quarter = 1; quarter < 4; ++quarter) {
+      const int64_t y = int64_t{height} / 4 / 32 * 32 * quarter;
+      double step = 0;
+      for (int64_t x = 0; x < width; ++x)
+        step +=
+            out[1][y * width + x] - out[0][y * width + x] - out[1][(y - 1) * width + x] + out[0][(y - 1) * width + x];
+      EXPECT_LT(std::fabs(step / width), 0.1);
+    }
+  }
+  BK_ThreadsUninit(single);
+}
+
+TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
+  Scene scene(BK_FMT_NV21, 1024, 768);
+  std::mt19937 random(2);
+  for (int y = 0; y < 768; ++y)
+    for (int x = 0; x < 1024; ++x)
+      BK_SetPixel(
+          &scene.frame(), x, y,
+          static_cast<uint32_t>((120 + x / 64 * 4 + random() % 5) << 16 | (100 + y / 64 * 3) << 8 | (140 + x / 128)));
+  OwnedImage before(nullptr, BK_FMT_NV21, 1024, 768);
+  BK_CopyImage(&scene.frame(), before.get());
+  const int64_t level = 100;
+  Smooth(&scene, scene.ContextWithSkin(0), &level);
+  double change[3] = {};
+  for (int y = 0; y < 768; ++y)
+    for (int x = 0; x < 1024; ++x)
+      for (int c = 0; c < 3; ++c) {
+        const int shift = 16 - 8 * c;
+        change[c] += std::abs(static_cast<int>(scene.Pixel(x, y) >> shift & 255) -
+                              static_cast<int>(BK_GetPixel(before.get(), x, y) >> shift & 255));
+      }
+  EXPECT_LT(change[0] / (1024 * 768), 0.5);
+  EXPECT_LT(change[1] / (1024 * 768), 1);
+  EXPECT_LT(change[2] / (1024 * 768), 1);
+}
