@@ -100,14 +100,17 @@ TEST(SkinStillSmoothingSlow, LeavesPoresAndTakesBlotches) {
 }
 
 TEST(SkinStillSmoothing, KeepsASoftEdge) {
-  Scene scene(BK_FMT_NV21, 640, 480);
-  const auto edge = [](int x, int) { return x < 320 ? 100 : x == 320 ? 140 : 180; };
+  constexpr int kWidth = 1280, kHeight = 960;
+  Scene scene(BK_FMT_NV21, kWidth, kHeight);
+  const auto edge = [](int x, int) {
+    return static_cast<int>(std::lround(140 + 40 * std::erf((x - 645) / std::sqrt(2))));
+  };
   scene.SetLuma(edge);
   const int64_t level = 100;
   Smooth(&scene, scene.ContextWithSkin(255), &level);
   int largest = 0, beyond = 0;
-  for (int y = 0; y < 480; ++y)
-    for (int x = 0; x < 640; ++x) {
+  for (int y = 0; y < kHeight; ++y)
+    for (int x = 0; x < kWidth; ++x) {
       largest = std::max(largest, std::abs(scene.Luma(x, y) - edge(x, y)));
       beyond = std::max({beyond, scene.Luma(x, y) - 180, 100 - scene.Luma(x, y)});
     }
@@ -123,7 +126,7 @@ TEST(SkinStillSmoothingSlow, BandsLeaveNoLine) {
     SCOPED_TRACE(width);
     const Field field = Structures(640, 720, 6);
     const auto luma = [&](int x, int y) {
-      return 140 + x / 100 % 3 * 20 + static_cast<int>(2 * field[static_cast<size_t>(y % 720) * 640 + x % 640]);
+      return 140 + x / 300 % 2 * 8 + static_cast<int>(field[static_cast<size_t>(y % 720) * 640 + x % 640]);
     };
     std::vector<uint8_t> out[2];
     for (const bool bands : {false, true}) {

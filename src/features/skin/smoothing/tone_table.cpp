@@ -139,12 +139,12 @@ Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* lu
   return kOk;
 }
 
-Result SkinSoften_LocalMeanLut(TMemHandle memory, const SkinSoftenTable table, BK_Plane* luma) {
+Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const SkinSoftenTable table, BK_Plane* luma) {
   OwnedPlane near(memory, luma->width >> 1, luma->height >> 1), large(memory, luma->width, luma->height);
   if (!near || !large) return kErrorNoMemory;
   Decimate(*luma, 1, near.get());
-  Result result = BK_BoxMeanParallel(memory, nullptr, near.get(), near.get(), 6);
-  if (result == kOk) result = BK_ResizePlane(memory, nullptr, near.get(), large.get(), 2);
-  if (result == kOk) Apply(nullptr, table, *large, 0, *luma);
+  Result result = BK_BoxMeanParallel(memory, pool, near.get(), near.get(), 6);
+  if (result == kOk) result = BK_ResizePlane(memory, pool, near.get(), large.get(), 2);
+  if (result == kOk) Apply(pool, table, *large, 0, *luma);
   return result;
 }

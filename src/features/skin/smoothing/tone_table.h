@@ -25,5 +25,5 @@ Result SkinSoften_BuildLut2D(TMemHandle memory, int64_t level, int64_t brightnes
 // with an edge-preserving mean at half size, any other with one at a quarter.
 Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* luma, int64_t level, int64_t brightness,
                             int64_t shadow_depth, int64_t kind);
-// The same with a table of the caller's and a box mean over 26 pixels, on the caller's thread.
-Result SkinSoften_LocalMeanLut(TMemHandle memory, const SkinSoftenTable table, BK_Plane* luma);
+// The same with a table of the caller's, and a box mean over 26 pixels.
+Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const SkinSoftenTable table, BK_Plane* luma);

@@ -1,0 +1,53 @@
+#include <algorithm>
+
+#include "features/skin/tone/auto_tone.h"
+#include "features/skin/tone/skin_tone.h"
+#include "kit/corvane/corvane.h"
+#include "kit/mask.h"
+
+Result SkinTone_SetAutoParams(CorvaneContext* context, const int64_t* levels, int64_t tintStrength, int64_t tintBalance,
+                              int64_t useRegionMask, int64_t stillImage, int64_t blackStrength) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  AutoSkinToneParams& params = context->autotone;
+  params.levels = levels;
+  params.tintStrength = tintStrength;
+  params.tintBalance = tintBalance;
+  params.useRegionMask = useRegionMask;
+  params.stillImage = stillImage;
+  params.blackStrength = blackStrength;
+  return kOk;
+}
+
+Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
+  if (context == nullptr || image == nullptr || context->autotone.levels == nullptr) return kErrorInvalidArgument;
+  AutoSkinToneParams& params = context->autotone;
+  if (params.blackStrength <= 0 && params.tintStrength <= 0 &&
+      BK_AnyLevelPositive(params.levels, context->face_count) == 0)
+    return kOk;
+  BK_Image frame = BK_ImageFromEngineDesc(image);
+  if (const Result result = BK_NormalizeImage(&frame)) return result;
+  frame.width &= ~1;
+  frame.height &= ~1;
+
+  const TMemHandle memory = context->mem_mgr;
+  int64_t shares[10];
+  const int64_t largest = BK_NormalizeLevels(params.levels, shares, context->face_count);
+  OwnedPlane mask;
+  if (params.useRegionMask == 1) {
+    Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+    if (result != kOk) return result;
+    mask = OwnedPlane(memory, context->copy_mask.width, context->copy_mask.height);
+    if (!mask) return kErrorNoMemory;
+    BK_PlaneFill(mask.get(), 0);
+    if (largest < 1) std::fill_n(shares, 10, 100);  // tint and black level alone work on every face
+    result = Corvane_BuildLevelMask(context, mask.get(), shares);
+    if (result != kOk) return result;
+  }
+  const auto percent = [](int64_t v) { return static_cast<int32_t>(std::min<int64_t>(v, 100)); };
+  const AutoToneParams values = {percent(largest), percent(params.tintStrength), percent(params.tintBalance),
+                                 percent(params.blackStrength)};
+  const BK_Plane* weight = mask ? mask.get() : nullptr;
+  return params.stillImage != 0
+             ? AutoSkinTone_ApplyStill(memory, context->pool, weight, frame, values)
+             : AutoSkinTone_ApplyVideo(memory, context->pool, weight, frame, values, &params.blackLevelState);
+}
