@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <libyuv.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "api/image_algorithm.h"
@@ -47,7 +48,10 @@ void WriteBack(benchmark::State& state) {
   std::vector<uint8_t> bgr(size_t{kWide} * kHigh * 3, 90), result(bgr.size());
   ImageDesc source = {BELVISTA_BGR888, kWide, kHigh, 0, {bgr.data()}, {kWide * 3}}, destination = source;
   destination.plane[0] = result.data();
-  const Nv21 before(kWide, kHigh), after(kWide, kHigh, 104);
+  const Nv21 before(kWide, kHigh), after(kWide, kHigh);
+  // The face of a portrait: 1500 x 1500 pixels.
+  for (int y = 700; y < 2200; ++y) std::fill_n(after.desc.plane[0] + y * kWide + 1200, 1500, 104);
+  for (int y = 350; y < 1100; ++y) std::fill_n(after.desc.plane[1] + y * kWide + 1200, 1500, 104);
   for (auto _ : state) CVT_MergeChange(nullptr, &source, &before.desc, &after.desc, &destination);
   platform::SetWorkerThreads(-1);
 }

@@ -60,19 +60,34 @@ void SwitchOn(const Feature& feature, int level, FeatureSettings* settings) {
   }
 }
 
+// Eight times the difference, on grey.
+Picture Difference(const Picture& one, const Picture& other) {
+  Picture out = one;
+  for (size_t i = 0; i < out.bgr.size(); ++i)
+    out.bgr[i] = static_cast<uint8_t>(std::clamp(128 + 8 * (other.bgr[i] - one.bgr[i]), 0, 255));
+  return out;
+}
+
+bool HasLevels(const BlockRow& block) { return std::any_of(block.fields.begin(), block.fields.end(), IsLevel); }
+
 int Show(EngineRun* run, const Task& task, const std::vector<Feature>& features, const std::string& path) {
   Sheet sheet;
   for (const Feature& feature : features) {
     std::vector<Picture> pictures = {task.photo};
     std::vector<std::string> labels = {"original"};
     bool missing = false;
-    for (const int level : task.levels) {
+    const bool levels = HasLevels(*feature.block);
+    for (const int level : levels ? task.levels : std::vector<int>{1}) {
       FeatureSettings settings = run->Settings();
       SwitchOn(feature, level, &settings);
       pictures.push_back(run->Retouch(settings));
-      labels.push_back(std::to_string(level));
+      labels.push_back(levels ? std::to_string(level) : "on");
       missing |= run->not_there();
       if (pictures.back().bgr == task.photo.bgr) labels.back() += " unchanged";
+    }
+    if (pictures.back().bgr != task.photo.bgr) {
+      pictures.push_back(Difference(task.photo, pictures.back()));
+      labels.push_back("change x 8");
     }
     sheet.Heading(feature.name() + (missing ? ": not there" : "") + (task.video ? " (video)" : ""));
     for (const GalleryFace& face : run->faces())

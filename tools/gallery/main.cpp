@@ -10,6 +10,7 @@
 
 int RunFaceColor(const Task& task);
 int RunFeatures(const Task& task);
+int RunLook(const Task& task);
 int RunMasks(const Task& task);
 
 namespace {
@@ -24,6 +25,7 @@ struct Subcommand {
 constexpr Subcommand kSubcommands[] = {
     {"features", "the named features at each level (the default); without a name, a list of them", RunFeatures},
     {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
+    {"look", "writes a configuration buffer for --look; without words, an example", RunLook},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
 };
 
@@ -153,6 +155,8 @@ int main(int argc, char** argv) {
     } else if (word[0] == '-') {
       Usage();
       return 2;
+    } else if (word.find('=') != std::string::npos) {
+      task.words.push_back(word);
     } else if (EndsWith(word, ".png") || EndsWith(word, ".jpg") || EndsWith(word, ".jpeg")) {
       photo = word;
     } else if (EndsWith(word, ".csv") || word == "auto") {

@@ -1,0 +1,44 @@
+// The whole road on a real face: found by the library itself, retouched where its skin is, the same in every format.
+#include <gtest/gtest.h>
+
+#ifdef BELVISTA_PHOTOS
+
+#include "api/test_picture.h"
+#include "belvista/belvista.h"
+#include "face/photo.h"
+
+namespace {
+
+double MeanChange(const std::vector<uint8_t>& one, const std::vector<uint8_t>& other, int width, FaceRect part) {
+  double sum = 0;
+  for (int y = part.top; y < part.bottom; ++y)
+    for (int i = part.left * 3; i < part.right * 3; ++i) {
+      const size_t at = static_cast<size_t>(y) * width * 3 + i;
+      sum += std::abs(one[at] - other[at]);
+    }
+  return sum / ((part.right - part.left) * 3.0 * (part.bottom - part.top));
+}
+
+TEST(PortraitSlow, IsRetouchedWhereItsSkinIs) {
+  const Picture before = test::Scaled(test::Portrait(), 2);
+  Picture after = before;
+  Belvista_Image_Algorithm* beauty = nullptr;
+  ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
+  ASSERT_EQ(beauty->Init(), 0);
+  ImageDesc picture = {BELVISTA_BGR888, after.width, after.height, 0, {after.bgr.data()}, {after.pitch()}};
+  FaceList faces = {};
+  FaceAttrList attributes = {};
+  EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
+  ASSERT_EQ(faces.count, 1u);
+  const FaceRect& box = faces.rect[0];
+  EXPECT_NEAR((box.left + box.right) / 2, 453, 20);
+  EXPECT_NEAR((box.top + box.bottom) / 2, 270, 30);
+  EXPECT_GT(MeanChange(before.bgr, after.bgr, before.width, {400, 230, 500, 330}), 1);
+  EXPECT_LT(MeanChange(before.bgr, after.bgr, before.width, {700, 20, 780, 160}), 0.5);  // the wall
+  EXPECT_EQ(beauty->Uninit(), 0);
+  EXPECT_EQ(beauty->Release(), 0u);
+}
+
+}  // namespace
+
+#endif

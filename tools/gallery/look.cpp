@@ -1,0 +1,109 @@
+// Writes configuration buffers for --look: colours, levels and materials of makeup.
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <sstream>
+
+#include "engine/config_tags.h"
+#include "tools/common/config_writer.h"
+#include "tools/gallery/gallery.h"
+
+namespace {
+
+struct Entry {
+  const ConfigTag* tag = nullptr;
+  int level = 60;
+  std::vector<uint32_t> colours;
+  ConfigWriter::Material material;
+  std::string name;
+};
+
+// The entry that brings the block's material, else its first one.
+const ConfigTag* FindTag(const std::string& block) {
+  const ConfigTag* found = nullptr;
+  for (const ConfigTag& row : kConfigTags)
+    if (BlockOf(row.level).name == block && (found == nullptr || (found->slot == 0 && row.slot != 0))) found = &row;
+  return found;
+}
+
+std::vector<int> Numbers(const std::string& text, int base) {
+  std::vector<int> numbers;
+  std::stringstream parts(text);
+  for (std::string part; std::getline(parts, part, ',');)
+    numbers.push_back(static_cast<int>(std::strtol(part.c_str(), nullptr, base)));
+  return numbers;
+}
+
+// A grey picture becomes one plane of the same strength everywhere it is white; a coloured one stays in colour.
+std::string ReadMaterial(const std::string& path, ConfigWriter::Material* material) {
+  Picture picture;
+  std::string problem = ReadPicture(path, &picture);
+  if (!problem.empty()) return problem;
+  bool grey = true;
+  for (size_t i = 0; i < picture.bgr.size(); i += 3)
+    grey &= picture.bgr[i] == picture.bgr[i + 1] && picture.bgr[i] == picture.bgr[i + 2];
+  material->format = grey ? 17 : 51;
+  material->width = picture.width;
+  material->height = picture.height;
+  std::vector<uint8_t> plane = std::move(picture.bgr);
+  if (grey) {
+    for (size_t i = 0; i < plane.size() / 3; ++i) plane[i] = plane[3 * i];
+    plane.resize(plane.size() / 3);
+  }
+  material->planes = {std::move(plane)};
+  return "";
+}
+
+std::string Set(const std::string& key, const std::string& value, Entry* entry) {
+  if (key == "level") {
+    entry->level = std::atoi(value.c_str());
+  } else if (key == "colour") {  // as RRGGBB; the library has red in the lowest byte
+    for (const int rgb : Numbers(value, 16))
+      entry->colours.push_back(static_cast<uint32_t>((rgb & 0xFF) << 16 | (rgb & 0xFF00) | (rgb >> 16 & 0xFF)));
+  } else if (key == "points") {
+    entry->material.points = Numbers(value, 10);
+  } else if (key == "name") {
+    entry->name = value;
+  } else if (key == "material") {
+    return ReadMaterial(value, &entry->material);
+  } else {
+    return key + ": not level, colour, material, points or name";
+  }
+  return "";
+}
+
+}  // namespace
+
+int RunLook(const Task& task) {
+  std::vector<Entry> entries;
+  std::string problem;
+  for (const std::string& word : task.words) {
+    const size_t equals = word.find('=');
+    if (equals == std::string::npos) {
+      entries.push_back({FindTag(word), 60, {}, {}, ""});
+      if (entries.back().tag == nullptr) problem = word + ": no such feature in a configuration buffer";
+    } else {
+      problem = entries.empty() ? "name a feature first"
+                                : Set(word.substr(0, equals), word.substr(equals + 1), &entries.back());
+    }
+    if (!problem.empty()) break;
+  }
+  if (entries.empty() && problem.empty())
+    problem = "gallery look -o FILE eLipstick colour=C03040 eBlush colour=E08080 material=blush.png points=1,2,3,4 ...";
+  ConfigWriter writer;
+  for (const Entry& entry : entries)
+    if (problem.empty())
+      writer.Entry(entry.tag->tag, 1, entry.level, entry.colours, entry.tag->slot != 0 ? &entry.material : nullptr,
+                   entry.name);
+  if (problem.empty()) {
+    std::ofstream file(task.out, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(writer.bytes.data()), static_cast<std::streamsize>(writer.bytes.size()));
+    if (!file.flush()) problem = task.out + ": cannot be written";
+  }
+  if (!problem.empty()) {
+    std::fprintf(stderr, "%s\n", problem.c_str());
+    return 1;
+  }
+  std::printf("%s: %zu entries, %zu bytes\n", task.out.c_str(), entries.size(), writer.bytes.size());
+  return 0;
+}
