@@ -52,7 +52,7 @@ TEST(SkinFilter, RowsFollowTheFormula) {
           TestPlane gain(width, height), offset(width, height);
           constexpr float eps = 200.0f;
           const GainFilter filter = {
-              source.get(), weighted ? weight.get() : nullptr, gain.get(), offset.get(), radius, level, eps, type};
+              source.get(), weighted ? weight.get() : nullptr, gain.get(), offset.get(), 0, radius, level, eps, type};
           ASSERT_EQ(FilterGainRows(nullptr, filter, 0, 5), kOk);
           ASSERT_EQ(FilterGainRows(nullptr, filter, 5, height), kOk);
           int wrong = 0;

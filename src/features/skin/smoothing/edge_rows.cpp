@@ -23,18 +23,26 @@ struct Divisor {
   int shift = 0;
 };
 
-// Sums over the window's rows for each column, and their running totals along the row with the border repeated.
+// Sums of `window` (odd) neighbouring entries, from `columns`[x] on, by doubling. `columns` has width + window - 1
+// entries, and so has `work`.
 template <typename Sum>
-struct WindowSums {
-  Sum* column;
-  Sum* column_squares;
-  Sum* total;  // width + 2 * radius + 1 entries
-  Sum* total_squares;
-};
+HWY_INLINE void AddWindow(const Sum* columns, int64_t window, int64_t width, Sum* work, Sum* out) {
+  const Sum* from = columns;
+  int64_t added = 1, length = width + window - 1;
+  for (int64_t x = 0; x < width; ++x) out[x] = columns[x];
+  for (int64_t step = 1; 2 * step <= window; from = work) {
+    length -= step;
+    for (int64_t x = 0; x < length; ++x) work[x] = from[x] + from[x + step];  // now of 2 * step entries
+    step *= 2;
+    if ((window & step) == 0) continue;
+    for (int64_t x = 0; x < width; ++x) out[x] += work[x + added];
+    added += step;
+  }
+}
 
 struct Row {
-  const uint32_t* total;
-  const uint32_t* total_squares;
+  const uint32_t* sums;  // over the window, for each pixel
+  const uint32_t* squares;
   const uint8_t* weight;
   uint8_t* gain;
   uint8_t* offset;
@@ -91,6 +99,10 @@ void MoveColumns(const uint8_t* enter, const uint8_t* leave, int64_t width, uint
   }
 }
 
+void AddWindows(const uint32_t* columns, int64_t window, int64_t width, uint32_t* work, uint32_t* out) {
+  AddWindow(columns, window, width, work, out);
+}
+
 HWY_INLINE V32 Divide(V32 x, const Divisor& by) {
   const U32 d;
   const hn::Repartition<uint64_t, U32> d64;
@@ -123,8 +135,7 @@ void GainRow(const GainFilter& filter, const Row& row) {
 
   for (int64_t start = 0; start < row.width; start += lanes) {
     const int64_t x = std::min(start, row.width - lanes);  // the last vector repeats pixels of the one before
-    const V32 sum = hn::LoadU(d, row.total + x + window) - hn::LoadU(d, row.total + x);
-    const V32 squares = hn::LoadU(d, row.total_squares + x + window) - hn::LoadU(d, row.total_squares + x);
+    const V32 sum = hn::LoadU(d, row.sums + x), squares = hn::LoadU(d, row.squares + x);
     const V32 mean = Divide(sum + half, area);
     const auto difference = hn::BitCast(di, Divide(squares + half, area) - MulLow(mean, mean));
     const V32 variance = hn::BitCast(d, hn::Max(difference, hn::Zero(di)));
@@ -185,6 +196,7 @@ namespace skin_soften {
 namespace {
 
 HWY_EXPORT(MoveColumns);
+HWY_EXPORT(AddWindows);
 HWY_EXPORT(VectorGainRow);
 HWY_EXPORT(BlendRow);
 HWY_EXPORT(BlendRowHalf);
@@ -193,79 +205,86 @@ const uint8_t* SourceRow(const BK_Plane& source, int64_t y) {
   return source.data + std::clamp<int64_t>(y, 0, source.height - 1) * source.pitch;
 }
 
+// Sums over the window's rows for each column, with the border repeated, and over whole windows.
 template <typename Sum>
-void MoveWindow(const BK_Plane& source, int64_t enter, int64_t leave, const WindowSums<Sum>& sums) {
-  const uint8_t *in = SourceRow(source, enter), *out = SourceRow(source, leave);
-  if (in == out) return;
-  if constexpr (sizeof(Sum) == 4) {
-    HWY_DYNAMIC_DISPATCH(MoveColumns)(in, out, source.width, sums.column, sums.column_squares);
-  } else {
-    for (int64_t x = 0; x < source.width; ++x) {
-      sums.column[x] += static_cast<Sum>(in[x]) - out[x];
-      sums.column_squares[x] += static_cast<Sum>(in[x]) * in[x] - static_cast<Sum>(out[x]) * out[x];
+class Window {
+ public:
+  Window(TMemHandle memory, const BK_Plane& source, int64_t radius)
+      : source_(source), radius_(radius), length_(source.width + 2 * radius), block_(memory, 5 * length_) {}
+  explicit operator bool() const { return static_cast<bool>(block_); }
+  const Sum* sums() const { return block_.get() + 3 * length_; }
+  const Sum* squares() const { return block_.get() + 4 * length_; }
+
+  // Any row first, then one after the other.
+  void MoveTo(int64_t y, bool first) {
+    if (first)
+      Start(y);
+    else
+      Move(SourceRow(source_, y + radius_), SourceRow(source_, y - radius_ - 1));
+    for (Sum* columns : {Columns(), SquareColumns()}) {
+      std::fill_n(columns, radius_, columns[radius_]);
+      std::fill_n(columns + radius_ + source_.width, radius_, columns[radius_ + source_.width - 1]);
+    }
+    Add(Columns(), block_.get() + 3 * length_);
+    Add(SquareColumns(), block_.get() + 4 * length_);
+  }
+
+ private:
+  Sum* Columns() { return block_.get(); }
+  Sum* SquareColumns() { return block_.get() + length_; }
+
+  void Start(int64_t y) {
+    std::fill_n(Columns(), 2 * length_, Sum{0});
+    for (int64_t j = y - radius_; j <= y + radius_; ++j) {
+      const uint8_t* row = SourceRow(source_, j);
+      for (int64_t x = 0; x < source_.width; ++x) {
+        Columns()[radius_ + x] += row[x];
+        SquareColumns()[radius_ + x] += static_cast<Sum>(row[x]) * row[x];
+      }
     }
   }
-}
-
-template <typename Sum>
-void StartWindow(const BK_Plane& source, int64_t y, int64_t radius, const WindowSums<Sum>& sums) {
-  std::fill_n(sums.column, source.width, Sum{0});
-  std::fill_n(sums.column_squares, source.width, Sum{0});
-  for (int64_t j = y - radius; j <= y + radius; ++j) {
-    const uint8_t* row = SourceRow(source, j);
-    for (int64_t x = 0; x < source.width; ++x) {
-      sums.column[x] += row[x];
-      sums.column_squares[x] += static_cast<Sum>(row[x]) * row[x];
+  void Move(const uint8_t* enter, const uint8_t* leave) {
+    Sum *sums = Columns() + radius_, *squares = SquareColumns() + radius_;
+    if constexpr (sizeof(Sum) == 4) {
+      HWY_DYNAMIC_DISPATCH(MoveColumns)(enter, leave, source_.width, sums, squares);
+    } else {
+      for (int64_t x = 0; x < source_.width; ++x) {
+        const Sum in = enter[x], out = leave[x];
+        sums[x] += in - out;
+        squares[x] += in * in - out * out;
+      }
     }
   }
-}
+  void Add(const Sum* columns, Sum* out) {
+    Sum* work = block_.get() + 2 * length_;
+    if constexpr (sizeof(Sum) == 4)
+      HWY_DYNAMIC_DISPATCH(AddWindows)(columns, 2 * radius_ + 1, source_.width, work, out);
+    else
+      AddWindow(columns, 2 * radius_ + 1, source_.width, work, out);
+  }
 
-template <typename Sum>
-void RunTotals(int64_t width, int64_t radius, const WindowSums<Sum>& sums) {
-  Sum sum = 0, squares = 0;
-  Sum *total = sums.total, *total_squares = sums.total_squares;
-  const auto add = [&](int64_t x) {
-    *total++ = sum;
-    *total_squares++ = squares;
-    sum += sums.column[x];
-    squares += sums.column_squares[x];
-  };
-  for (int64_t i = 0; i < radius; ++i) add(0);
-  for (int64_t x = 0; x < width; ++x) add(x);
-  for (int64_t i = 0; i < radius; ++i) add(width - 1);
-  *total = sum;
-  *total_squares = squares;
-}
+  const BK_Plane& source_;
+  int64_t radius_, length_;
+  MemBlock<Sum> block_;
+};
 
 template <typename Sum>
 Result FilterRows(TMemHandle memory, const GainFilter& filter, int64_t first, int64_t end) {
-  const BK_Plane& source = *filter.source;
-  const int64_t width = source.width, radius = filter.radius, window = 2 * radius + 1;
-  const int64_t total_length = width + window;
-  MemBlock<Sum> block(memory, 2 * (width + total_length));
-  if (!block) return kErrorNoMemory;
-  const WindowSums<Sum> sums = {block.get(), block.get() + width, block.get() + 2 * width,
-                                block.get() + 2 * width + total_length};
-
+  Window<Sum> window(memory, *filter.source, filter.radius);
+  if (!window) return kErrorNoMemory;
+  const int64_t width = filter.source->width, side = 2 * int64_t{filter.radius} + 1;
   for (int64_t y = first; y < end; ++y) {
-    if (y == first)
-      StartWindow(source, y, radius, sums);
-    else
-      MoveWindow(source, y + radius, y - radius - 1, sums);
-    RunTotals(width, radius, sums);
-
+    window.MoveTo(y, y == first);
     const uint8_t* weight = filter.weight != nullptr ? filter.weight->data + y * filter.weight->pitch : nullptr;
-    uint8_t* gain = filter.gain->data + y * filter.gain->pitch;
-    uint8_t* offset = filter.offset->data + y * filter.offset->pitch;
+    uint8_t* gain = filter.gain->data + (y - filter.top) * filter.gain->pitch;
+    uint8_t* offset = filter.offset->data + (y - filter.top) * filter.offset->pitch;
     if constexpr (sizeof(Sum) == 4) {
-      const Row row = {sums.total, sums.total_squares, weight, gain, offset, width};
+      const Row row = {window.sums(), window.squares(), weight, gain, offset, width};
       if (HWY_DYNAMIC_DISPATCH(VectorGainRow)(filter, row)) continue;
     }
     for (int64_t x = 0; x < width; ++x) {
-      const Sum sum = sums.total[x + window] - sums.total[x];
-      const Sum squares = sums.total_squares[x + window] - sums.total_squares[x];
-      const Pixel pixel =
-          GainOf(filter, sum, squares, static_cast<uint64_t>(window * window), weight != nullptr ? weight[x] : 255);
+      const Pixel pixel = GainOf(filter, window.sums()[x], window.squares()[x], static_cast<uint64_t>(side * side),
+                                 weight != nullptr ? weight[x] : 255);
       gain[x] = pixel.gain;
       offset[x] = pixel.offset;
     }
@@ -283,11 +302,10 @@ Result FilterGainRows(TMemHandle memory, const GainFilter& unscaled, int64_t fir
                                         : FilterRows<uint64_t>(memory, filter, first, end);
 }
 
-void BlendRows(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset, const BK_Plane& destination,
-               int64_t first, int64_t end, bool half_size) {
-  const int64_t shift = half_size ? 1 : 0;
-  if (half_size) end = std::min(end, source.height & ~int64_t{1});
-  for (int64_t y = first; y < end; ++y) {
+void Blend(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset, const BK_Plane& destination,
+           bool half_size) {
+  const int64_t shift = half_size ? 1 : 0, height = half_size ? source.height & ~int64_t{1} : source.height;
+  for (int64_t y = 0; y < height; ++y) {
     const uint8_t* from = source.data + y * source.pitch;
     const uint8_t* g = gain.data + (y >> shift) * gain.pitch;
     const uint8_t* o = offset.data + (y >> shift) * offset.pitch;

@@ -23,20 +23,21 @@ enum GainType : int32_t {
 struct GainFilter {
   const BK_Plane* source;
   const BK_Plane* weight;  // null: full weight; else at least as large as the source
-  BK_Plane* gain;          // both of the source's size
+  BK_Plane* gain;          // both as wide as the source
   BK_Plane* offset;
+  int64_t top;       // the source's row that their first row belongs to
   int32_t radius;    // the window is 2 * radius + 1 wide; at the borders it repeats the outermost pixels
   int32_t strength;  // 0 to 255
   float eps;         // above 0
   int32_t type;      // GainType
 };
 
-// Gain and offset of the rows from `first` to `end` - 1. Rows do not depend on how they are cut.
+// Gain and offset of the source's rows from `first` to `end` - 1. Rows do not depend on how they are cut.
 Result FilterGainRows(TMemHandle memory, const GainFilter& filter, int64_t first, int64_t end);
 
-// Applies gain and offset to whole rows. With half_size these planes have half the source's size, and an odd last
-// column or row is left out.
-void BlendRows(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset, const BK_Plane& destination,
-               int64_t first, int64_t end, bool half_size);
+// Applies gain and offset to a whole plane. With half_size they have half the source's size, and an odd last column or
+// row is left out.
+void Blend(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset, const BK_Plane& destination,
+           bool half_size);
 
 }  // namespace skin_soften

@@ -1,7 +1,7 @@
 #include "features/skin/smoothing/edge_smooth.h"
 
 #include <algorithm>
-#include <utility>
+#include <cstring>
 
 #include "features/skin/smoothing/edge_rows.h"
 #include "kit/box_mean.h"
@@ -35,64 +35,125 @@ int64_t LowerFactor(int64_t radius, int64_t factor) {
   return factor;
 }
 
-// Enlarges into a new plane that takes the old one's place.
-Result Enlarge(const Work& work, int64_t width, int64_t height, OwnedPlane* plane) {
-  OwnedPlane large(work.memory, width, height);
-  if (!large) return kErrorNoMemory;
-  const Result result = BK_ResizePlane(work.memory, work.pool, plane->get(), large.get(), 2);
-  *plane = std::move(large);
-  return result;
+BK_Plane RowsOf(const BK_Plane& plane, int64_t first, int64_t end) {
+  return BK_PlaneSubView(&plane, 0, first, plane.width, end);
+}
+
+// A plane brought to a size; itself when it has that size already.
+Result Resized(const Work& work, const BK_Plane* from, int64_t width, int64_t height, OwnedPlane* own,
+               const BK_Plane** out) {
+  *out = from;
+  if (from == nullptr || (from->width == width && from->height == height)) return kOk;
+  *own = OwnedPlane(work.memory, width, height);
+  *out = own->get();
+  return *own ? BK_ResizePlane(work.memory, work.pool, from, own->get(), 2) : kErrorNoMemory;
+}
+
+// Some rows of gain or offset, and their means over the window. Few enough to stay in the cache.
+struct Strip {
+  static constexpr int64_t kRows = 64;
+
+  OwnedPlane raw, mean;
+  int64_t radius;  // 0: no means are taken
+
+  Strip(TMemHandle memory, int64_t width, int64_t window_radius)
+      : raw(memory, width, kRows + 4 * window_radius),
+        mean(memory, width, kRows + 4 * window_radius),
+        radius(window_radius) {}
+  explicit operator bool() const { return raw && mean; }
+
+  void Drop(int64_t rows) {
+    if (rows > 0) std::memmove(raw->data, raw->data + rows * raw->pitch, (raw->height - rows) * raw->pitch);
+  }
+  Result Average(TMemHandle memory, int64_t rows) {
+    const BK_Plane from = RowsOf(*raw, 0, rows);
+    BK_Plane to = RowsOf(*mean, 0, rows);
+    return radius > 0 ? BK_BoxMeanParallel(memory, nullptr, &from, &to, radius) : kOk;
+  }
+  BK_Plane Rows(int64_t first, int64_t end) const { return RowsOf(radius > 0 ? *mean : *raw, first, end); }
+};
+
+// Runs use(gain, offset, first, end) for strips of the rows from `top` to `bottom`, downwards. What lies below a strip
+// is not looked at any more when its turn comes, but for rows that were read already: it may change its own rows of the
+// source.
+template <typename Use>
+Result ForStrips(TMemHandle memory, GainFilter filter, int64_t top, int64_t bottom, Use&& use) {
+  const int64_t width = filter.source->width, height = filter.source->height;
+  const int64_t radius = width > 2 * filter.radius && height > 2 * filter.radius ? filter.radius : 0;
+  Strip gain(memory, width, radius), offset(memory, width, radius);
+  if (!gain || !offset) return kErrorNoMemory;
+  filter.gain = gain.raw.get();
+  filter.offset = offset.raw.get();
+  filter.top = std::max<int64_t>(top - radius, 0);
+  int64_t known = filter.top;  // rows up to here are in the strips
+  for (int64_t first = top, end; first < bottom; first = end) {
+    end = bottom - first - Strip::kRows <= 2 * radius ? bottom : first + Strip::kRows;  // no last strip below a window
+    const int64_t start = std::max<int64_t>(first - radius, 0), needed = std::min(end + radius, height);
+    gain.Drop(start - filter.top);
+    offset.Drop(start - filter.top);
+    filter.top = start;
+    Result result = FilterGainRows(memory, filter, known, needed);
+    known = needed;
+    if (result == kOk) result = gain.Average(memory, needed - start);
+    if (result == kOk) result = offset.Average(memory, needed - start);
+    if (result != kOk) return result;
+    use(gain.Rows(first - start, end - start), offset.Rows(first - start, end - start), first, end);
+  }
+  return kOk;
 }
 
 // Finds gain and offset at 1/factor of the size, and applies them at full size or (blocks) for 2 x 2 pixels each.
 Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
   const BK_Plane& source = *work.source;
   const int64_t width = source.width / factor, height = source.height / factor;
-
-  OwnedPlane reduced, reduced_weight;
-  const BK_Plane* working = &source;
-  if (factor > 1) {
-    reduced = OwnedPlane(work.memory, width, height);
-    if (!reduced) return kErrorNoMemory;
-    if (const Result result = BK_ResizePlane(work.memory, work.pool, &source, reduced.get(), 2)) return result;
-    working = reduced.get();
-  }
-  const BK_Plane* weight = work.weight;
-  if (weight != nullptr && (weight->width != width || weight->height != height)) {
-    reduced_weight = OwnedPlane(work.memory, width, height);
-    if (!reduced_weight) return kErrorNoMemory;
-    if (const Result result = BK_ResizePlane(work.memory, work.pool, weight, reduced_weight.get(), 2)) return result;
-    weight = reduced_weight.get();
-  }
-
-  OwnedPlane gain(work.memory, width, height), offset(work.memory, width, height);
-  if (!gain || !offset) return kErrorNoMemory;
-  const int32_t strength = std::min(work.level, 100) * 255 / 100;
-  const GainFilter filter = {working,  weight,   gain.get(),    offset.get(), static_cast<int32_t>(radius),
-                             strength, work.eps, work.gain_type};
-  Result result = BK_RunStripes(work.pool, height, 1, [&](int64_t, int64_t top, int64_t bottom) {
-    return FilterGainRows(work.memory, filter, top, bottom);
-  });
+  OwnedPlane own_source, own_weight;
+  GainFilter filter = {};
+  Result result = Resized(work, &source, width, height, &own_source, &filter.source);
+  if (result == kOk) result = Resized(work, work.weight, width, height, &own_weight, &filter.weight);
   if (result != kOk) return result;
+  filter.radius = static_cast<int32_t>(radius);
+  filter.strength = std::min(work.level, 100) * 255 / 100;
+  filter.eps = work.eps;
+  filter.type = work.gain_type;
 
-  if (width > 2 * radius && height > 2 * radius) {
-    OwnedPlane mean(work.memory, width, height);
-    if (!mean) return kErrorNoMemory;
-    result = BK_BoxMeanParallel(work.memory, work.pool, gain.get(), mean.get(), radius);
-    std::swap(gain, mean);
-    if (result == kOk) result = BK_BoxMeanParallel(work.memory, work.pool, offset.get(), mean.get(), radius);
-    std::swap(offset, mean);
-    if (result != kOk) return result;
+  // Stripes that run at the same time must not see each other's results.
+  const bool stripes = work.pool != nullptr && height / BK_ThreadsGetCount(work.pool) > 2 * radius;
+  const auto run = [&](auto&& use) {
+    const auto stripe = [&](int64_t, int64_t top, int64_t bottom) {
+      return ForStrips(work.memory, filter, top, bottom, use);
+    };
+    return stripes ? BK_RunStripes(work.pool, height, 1, stripe) : stripe(0, 0, height);
+  };
+  if (factor == 1) {
+    OwnedPlane unchanged;
+    if (stripes && source.data == work.destination->data) {
+      unchanged = OwnedPlane(work.memory, width, height);
+      if (!unchanged) return kErrorNoMemory;
+      BK_CopyRows(unchanged->data, unchanged->pitch, source.data, source.pitch, width, height);
+      filter.source = unchanged.get();
+    }
+    return run([&](const BK_Plane& gain, const BK_Plane& offset, int64_t first, int64_t end) {
+      Blend(RowsOf(*filter.source, first, end), gain, offset, RowsOf(*work.destination, first, end), false);
+    });
   }
 
+  OwnedPlane gain(work.memory, width, height), offset(work.memory, width, height), own_gain, own_offset;
+  if (!gain || !offset) return kErrorNoMemory;
+  result = run([&](const BK_Plane& gain_rows, const BK_Plane& offset_rows, int64_t first, int64_t end) {
+    const int64_t rows = end - first;
+    BK_CopyRows(gain->data + first * gain->pitch, gain->pitch, gain_rows.data, gain_rows.pitch, width, rows);
+    BK_CopyRows(offset->data + first * offset->pitch, offset->pitch, offset_rows.data, offset_rows.pitch, width, rows);
+  });
   const int64_t applied = blocks ? 2 : 1;
-  if (factor > applied) {
-    result = Enlarge(work, source.width / applied, source.height / applied, &gain);
-    if (result == kOk) result = Enlarge(work, source.width / applied, source.height / applied, &offset);
-    if (result != kOk) return result;
-  }
+  const BK_Plane *large_gain, *large_offset;
+  if (result == kOk)
+    result = Resized(work, gain.get(), source.width / applied, source.height / applied, &own_gain, &large_gain);
+  if (result == kOk)
+    result = Resized(work, offset.get(), source.width / applied, source.height / applied, &own_offset, &large_offset);
+  if (result != kOk) return result;
   return BK_RunStripes(work.pool, source.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
-    BlendRows(source, *gain, *offset, *work.destination, top, bottom, blocks);
+    Blend(RowsOf(source, top, bottom), RowsOf(*large_gain, top / applied, bottom / applied),
+          RowsOf(*large_offset, top / applied, bottom / applied), RowsOf(*work.destination, top, bottom), blocks);
     return kOk;
   });
 }

@@ -197,7 +197,7 @@ Result Run(CorvaneContext* context, const StillPlan& plan, const BK_Image* sourc
   HalfPicture half(context->mem_mgr, luma.width, luma.height);
   if (!half) return kErrorNoMemory;
 
-  const int64_t margin = plan.radius << (plan.count + 1), multiple = int64_t{1} << plan.count;
+  const int64_t margin = plan.radius << (plan.count + 2), multiple = int64_t{1} << plan.count;
   const int64_t band = luma.height / BK_ThreadsGetCount(context->pool) / multiple * multiple;
   const auto smooth = [&](int64_t, int64_t top, int64_t bottom) {
     return SmoothRows(context->mem_mgr, plan, source, luma, top, bottom, margin, half);

@@ -39,15 +39,6 @@ void ApplyRows(const SkinSoftenTable table, const BK_Plane& guide, const BK_Plan
   }
 }
 
-void Apply(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& guide, int64_t shift,
-           const BK_Plane& luma) {
-  const auto rows = shift == 0 ? ApplyRows<0> : shift == 1 ? ApplyRows<1> : ApplyRows<2>;
-  BK_RunStripes(pool, luma.height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
-    rows(table, guide, luma, top, bottom);
-    return kOk;
-  });
-}
-
 // Two cubic pieces through (0, y0), (middle, y1) and (255, 0), without curvature at the ends.
 struct Spline {
   Spline(float y0, float y1, float middle) {
@@ -63,6 +54,15 @@ struct Spline {
 };
 
 }  // namespace
+
+void SkinSoften_ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& guide, int64_t shift,
+                           const BK_Plane& luma) {
+  const auto rows = shift == 0 ? ApplyRows<0> : shift == 1 ? ApplyRows<1> : ApplyRows<2>;
+  BK_RunStripes(pool, luma.height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    rows(table, guide, luma, top, bottom);
+    return kOk;
+  });
+}
 
 const uint8_t (*SkinSoften_LutWeights())[256] {
   const EmbeddedBytes file = EmbeddedFile("tables/skin_soften_weights.bin");
@@ -132,10 +132,10 @@ Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* lu
     OwnedPlane large(memory, luma->width, luma->height);
     if (!large) return kErrorNoMemory;
     result = BK_ResizePlane(memory, pool, near.get(), large.get(), 2);
-    if (result == kOk) Apply(pool, table.get(), *large, 0, *luma);
+    if (result == kOk) SkinSoften_ApplyLut2D(pool, table.get(), *large, 0, *luma);
     return result;
   }
-  Apply(pool, table.get(), *near, shift, *luma);
+  SkinSoften_ApplyLut2D(pool, table.get(), *near, shift, *luma);
   return kOk;
 }
 
@@ -145,6 +145,6 @@ Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const Ski
   Decimate(*luma, 1, near.get());
   Result result = BK_BoxMeanParallel(memory, pool, near.get(), near.get(), 6);
   if (result == kOk) result = BK_ResizePlane(memory, pool, near.get(), large.get(), 2);
-  if (result == kOk) Apply(pool, table, *large, 0, *luma);
+  if (result == kOk) SkinSoften_ApplyLut2D(pool, table, *large, 0, *luma);
   return result;
 }

@@ -21,8 +21,13 @@ void SkinSoften_BuildLiftCurve(uint8_t curve[256], int32_t dark, int32_t middle,
 Result SkinSoften_BuildLut2D(TMemHandle memory, int64_t level, int64_t brightness, int64_t shadow_depth,
                              SkinSoftenTable table);
 
-// In place, for whole groups of four columns and rows. Kind 0 compares with a box mean at a quarter of the size, kind 1
-// with an edge-preserving mean at half size, any other with one at a quarter.
+// Looks up every pixel of `luma`, in place, with its neighbourhood at 1 / 2^shift (0 to 2) of the size. Only whole
+// groups of four columns and rows.
+void SkinSoften_ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& neighbourhood,
+                           int64_t shift, const BK_Plane& luma);
+
+// The whole: finds the neighbourhoods, builds the table and applies it, in place. Kind 0 compares with a box mean at a
+// quarter of the size, kind 1 with an edge-preserving mean at half size, any other with one at a quarter.
 Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* luma, int64_t level, int64_t brightness,
                             int64_t shadow_depth, int64_t kind);
 // The same with a table of the caller's, and a box mean over 26 pixels.

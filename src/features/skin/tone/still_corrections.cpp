@@ -103,11 +103,34 @@ constexpr int64_t kStripRows = 32;  // so many rows stay in the cache from conve
 
 int32_t GainOf(int64_t percent) { return static_cast<int32_t>(std::clamp<int64_t>(256 * percent / 100, -256, 256)); }
 
-Result ToFullSize(TMemHandle memory, BK_ThreadPool* pool, const OwnedPlane& mask, const BK_Image& photo,
-                  OwnedPlane* out) {
-  *out = OwnedPlane(memory, photo.width, photo.height);
-  return *out ? BK_ResizePlane(memory, pool, mask.get(), out->get(), 2) : kErrorNoMemory;
-}
+// A mask of 1/factor of the photo's size, a strip of rows at a time at full size.
+class MaskRows {
+ public:
+  MaskRows(TMemHandle memory, const BK_Plane& mask, const BK_Image& photo)
+      : memory_(memory), mask_(mask), factor_(photo.width / mask.width) {
+    if (factor_ > 1) strip_ = OwnedPlane(memory, photo.width, kStripRows);
+  }
+  // `first` is a multiple of the factor.
+  Result MoveTo(int64_t first, int64_t end) {
+    if (factor_ == 1) {
+      rows_ = BK_PlaneSubView(&mask_, 0, first, mask_.width, end);
+      return kOk;
+    }
+    if (!strip_) return kErrorNoMemory;
+    const BK_Plane from = BK_PlaneSubView(&mask_, 0, std::min(first / factor_, mask_.height - 1), mask_.width,
+                                          std::min(end / factor_ + 1, mask_.height));
+    rows_ = BK_PlaneSubView(strip_.get(), 0, 0, strip_->width, end - first);
+    return BK_PlaneUpsampleInt(memory_, nullptr, &from, &rows_, factor_);
+  }
+  const uint8_t* Row(int64_t i) const { return rows_.data + i * rows_.pitch; }
+
+ private:
+  TMemHandle memory_;
+  const BK_Plane& mask_;
+  int64_t factor_;
+  OwnedPlane strip_;
+  BK_Plane rows_ = {};
+};
 
 }  // namespace
 }  // namespace skin_tone
@@ -122,14 +145,8 @@ Result SkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const SkinTon
   const int64_t rosiness = (100 - 8 * state.redness / 10) * state.rosiness / 100;
   const Corrections by = {{GainOf(fairness), GainOf(fairness / 2), 0}, {0, GainOf(-(rosiness / 5)), GainOf(rosiness)}};
   const bool corrects = fairness > 0 || rosiness > 0;
-  OwnedPlane skin, weight;
-  if (corrects) {
-    Result result = ToFullSize(memory, pool, state.skin, photo, &skin);
-    if (result == kOk) result = ToFullSize(memory, pool, state.weight, photo, &weight);
-    if (result != kOk) return result;
-  }
-
-  return BK_RunStripes(pool, photo.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return BK_RunStripes(pool, photo.height, kStripRows, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    MaskRows skin(memory, *state.skin, photo), weight(memory, *state.weight, photo);
     OwnedImage copy;
     if (photo.format != BK_FMT_BGR) {
       copy = OwnedImage(memory, BK_FMT_BGR, photo.width, static_cast<int32_t>(kStripRows));
@@ -141,16 +158,17 @@ Result SkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const SkinTon
       strip.height = static_cast<int32_t>(std::min(kStripRows, bottom - y));
       BK_Image colours = copy ? *copy : strip;
       colours.height = strip.height;
-      if (copy)
-        if (const Result result = BK_ConvertImage(&strip, &colours)) return result;
+      Result result = copy ? BK_ConvertImage(&strip, &colours) : kOk;
+      if (result == kOk && corrects) result = skin.MoveTo(y, y + strip.height);
+      if (result == kOk && corrects) result = weight.MoveTo(y, y + strip.height);
+      if (result != kOk) return result;
       for (int64_t row = 0; row < strip.height; ++row) {
         uint8_t* bgr = colours.buffer + row * colours.pitch[0];
         for (int64_t i = 0; i < 3 * int64_t{photo.width}; ++i) bgr[i] = state.luma_table[bgr[i]];
-        if (corrects) HWY_DYNAMIC_DISPATCH(CorrectRow)
-        (by, skin->data + (y + row) * skin->pitch, weight->data + (y + row) * weight->pitch, photo.width, bgr);
+        if (corrects) HWY_DYNAMIC_DISPATCH(CorrectRow)(by, skin.Row(row), weight.Row(row), photo.width, bgr);
       }
-      if (copy)
-        if (const Result result = BK_ConvertImage(&colours, &strip)) return result;
+      result = copy ? BK_ConvertImage(&colours, &strip) : kOk;
+      if (result != kOk) return result;
     }
     return kOk;
   });
