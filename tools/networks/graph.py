@@ -53,6 +53,7 @@ class Graph:
                 inputs=[ids[i] for i in inputs if i in ids], consts=[consts[i] for i in inputs if i in consts],
                 stride=int(attr["strides"]["list"]["i"][1]) if "strides" in attr else 1,
                 window=int(attr["ksize"]["list"]["i"][1]) if "ksize" in attr else 0,
+                align=attr.get("align_corners", {}).get("b", False),
                 same=base64.b64decode(attr["padding"]["s"]) == b"SAME" if "padding" in attr else False,
                 fused=[base64.b64decode(f).decode() for f in fused]))
 
@@ -130,6 +131,48 @@ class Graph:
             return y
 
         return [emit(i) for i in wanted]
+
+
+def evaluate(graph, x, wanted):
+    """Runs a teacher straight from its graph: for those that are never converted. x: N x 3 x H x W."""
+    import torch
+    import torch.nn.functional as F
+    last = {j: i for i, n in enumerate(graph.nodes) for j in n["inputs"]}
+    y = {}
+
+    def const(c, value):
+        c = torch.from_numpy(np.ascontiguousarray(c))
+        return c.reshape(1, -1, 1, 1) if c.dim() and value.dim() == 4 else c
+
+    def conv(n, a, depthwise):
+        k, stride = n["consts"][0], n["stride"]
+        k = torch.from_numpy(np.ascontiguousarray(k.transpose((2, 3, 0, 1) if depthwise else (3, 2, 0, 1))))
+        if n["same"]:
+            t, b, l, r = same_pads(a.shape[2], k.shape[2], stride) + same_pads(a.shape[3], k.shape[3], stride)
+            a = F.pad(a, (l, r, t, b))
+        return F.conv2d(a, k, stride=stride, groups=a.shape[1] if depthwise else 1)
+
+    with torch.no_grad():
+        for i, n in enumerate(graph.nodes):
+            op, a = n["op"], [y[j] for j in n["inputs"]]
+            both = a + [const(c, a[0]) for c in n["consts"]] if op in ("Add", "AddV2", "AddN", "Mul", "Minimum", "Maximum") else a
+            y[i] = {
+                "Placeholder": lambda: torch.as_tensor(x),
+                "Conv2D": lambda: conv(n, a[0], False), "DepthwiseConv2dNative": lambda: conv(n, a[0], True),
+                "Conv2DBackpropInput": lambda: F.conv_transpose2d(
+                    a[0], torch.from_numpy(np.ascontiguousarray(n["consts"][1].transpose(3, 2, 0, 1))), stride=n["stride"]),
+                "Mul": lambda: both[0] * both[1], "Minimum": lambda: torch.minimum(*both), "Maximum": lambda: torch.maximum(*both),
+                "Relu": lambda: a[0].relu(), "Relu6": lambda: a[0].clamp(0, 6), "Sigmoid": lambda: a[0].sigmoid(),
+                "Softmax": lambda: a[0].softmax(1),
+                "AvgPool": lambda: F.avg_pool2d(a[0], n["window"], n["stride"]), "Mean": lambda: a[0].mean((2, 3)),
+                "ResizeBilinear": lambda: F.interpolate(a[0], tuple(n["consts"][0].tolist()), mode="bilinear", align_corners=n["align"]),
+                "_FusedMatMul": lambda: (a[0] @ const(n["consts"][0], a[0]) + const(n["consts"][1], a[0])).clamp(
+                    min=0 if "Relu" in n["fused"] else -np.inf),
+            }.get(op, lambda: sum(both[1:], both[0]))()
+            for j in n["inputs"]:
+                if last[j] == i and j not in wanted:
+                    y.pop(j, None)
+    return [y[i].numpy() for i in wanted]
 
 
 def teacher(name, size, wanted):

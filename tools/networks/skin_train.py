@@ -1,0 +1,213 @@
+"""Trains the skin network and writes it. Forty minutes on three threads.
+
+usage: skin_train.py LABELS.npz SCENES PORTRAIT SKIN [MINUTES]
+LABELS from skin_labels.py; SCENES: photos without people; PORTRAIT and SKIN: a check picture and its mask
+
+People are cut out and put before other scenes, walls and wood, at all sizes and in skin-coloured
+clothes: colour alone must not decide.
+"""
+import sys
+import time
+from pathlib import Path
+
+import cv2
+import numpy as np
+import torch
+import torch.nn as nn
+import torch.nn.functional as F
+
+import people
+import points
+import ravel
+
+SIDE = 512
+UNKNOWN = 2
+CROP, CROPPED = 320, 0.6     # most of the training sees a part of the picture: three times as many
+
+def surface(random):
+    """A wall, boards, sand or cloth in a colour near skin, or in any other."""
+    u, v = np.meshgrid(np.linspace(0, 1, SIDE, dtype=np.float32), np.linspace(0, 1, SIDE, dtype=np.float32))
+    tone = np.array([200, 150, 115]) * np.exp(random.normal(0, [0.25, 0.3, 0.4])) if random.random() < 0.7 else random.uniform(20, 240, 3)
+    noise = lambda w, h: cv2.resize(random.normal(0, 1, (h, w)).astype(np.float32), (SIDE, SIDE), interpolation=cv2.INTER_CUBIC)
+    kind = random.integers(4)
+    if kind == 0:                                        # boards with a grain
+        grain = noise(int(random.uniform(30, 200)), int(random.uniform(2, 8))) * 0.12 + noise(6, 3) * 0.1
+        gaps = np.where((u * random.uniform(3, 12)) % 1 < 0.03, 0.5, 1)
+        x = (1 + grain) * gaps
+    elif kind == 1:                                      # sand, plaster
+        x = 1 + noise(5, 5) * 0.08 + noise(SIDE // 2, SIDE // 2) * random.uniform(0, 0.12)
+    elif kind == 2:                                      # bricks
+        rows = random.uniform(6, 20)
+        shift = (np.floor(v * rows) % 2) * 0.5
+        joint = ((v * rows) % 1 < 0.1) | ((u * rows / 2 + shift) % 1 < 0.05)
+        x = np.where(joint, 1.25, 1) * (1 + noise(24, 24) * 0.1)
+    else:                                                # folds
+        x = 1 + 0.2 * np.sin(noise(4, 4) * 3 + u * random.uniform(5, 30)) * random.uniform(0.2, 1)
+    x = x * (1 + (u - 0.5) * random.uniform(-0.6, 0.6) + (v - 0.5) * random.uniform(-0.6, 0.6))
+    x = x[..., None] * tone
+    return np.clip(np.rot90(x) if random.random() < 0.5 else x, 0, 255).astype(np.uint8)
+
+
+def scenery(random, scenes):
+    if random.random() < 0.45:
+        return surface(random)
+    s = scenes[random.integers(len(scenes))]
+    h = int(random.uniform(0.3, 1) * s.shape[0])
+    w = int(random.uniform(0.3, 1) * s.shape[1])
+    y, x = random.integers(s.shape[0] - h + 1), random.integers(s.shape[1] - w + 1)
+    return cv2.resize(s[y:y + h, x:x + w], (SIDE, SIDE), interpolation=cv2.INTER_AREA)
+
+
+def tinted(random, rgb, label, person, face):
+    """Another skin tone for the whole person, now and then another cloth."""
+    x = rgb.astype(np.float32)
+    if random.random() < 0.6:
+        dark = random.uniform(0, 0.75) if random.random() < 0.6 else random.uniform(-0.3, 0)
+        x = 255 * (x / 255) ** (1 + dark * np.array([0.7, 1, 1.15])) * (1 - 0.25 * max(dark, 0))
+    below = (np.arange(len(rgb))[:, None] > face[3] + 0.12 * (face[3] - face[1])) & (label == 0) & (person > 128)
+    if random.random() < 0.5 and below.any():
+        cloth = surface(random)[:rgb.shape[0], :rgb.shape[1]].astype(np.float32)
+        shade = x.mean(2, keepdims=True) / max(x[below].mean(), 1)
+        x[below] = (cloth * (0.3 + 0.7 * np.clip(shade, 0.3, 1.7)))[below]
+    return np.clip(x, 0, 255).astype(np.uint8)
+
+
+def scene(random, data, scenes, ids):
+    """(RGB picture, label 0, 1 or 2) of 512 x 512."""
+    picture = scenery(random, scenes)
+    label = np.zeros((SIDE, SIDE), np.uint8)
+    count = random.choice([0, 1, 2, 3], p=[0.08, 0.62, 0.2, 0.1])
+    for _ in range(count):
+        i = ids[random.integers(len(ids))]
+        x0, y0, x1, y1 = data["face"][i]
+        size = np.exp(random.uniform(np.log(0.08), np.log(0.85 if count == 1 else 0.35))) * SIDE
+        k = size / (y1 - y0)
+        a, stretch = np.deg2rad(random.normal(0, 10)), np.exp(random.normal(0, 0.2))
+        flip = random.choice([-1, 1])
+        m = np.array([[k * np.cos(a) * flip, -k * np.sin(a)], [k * np.sin(a) * flip, k * np.cos(a)]]) * [[stretch], [1]]
+        middle = np.array([(x0 + x1) / 2, (y0 + y1) / 2])
+        goal = np.array([random.uniform(0.1, 0.9), random.uniform(0.15, 0.75)]) * SIDE
+        m = np.concatenate([m, (goal - m @ middle)[:, None]], 1)
+        rgb = tinted(random, data["rgb"][i], data["skin"][i], data["person"][i], data["face"][i])
+        cover = np.full(rgb.shape[:2], 255, np.uint8) if random.random() < 0.2 else data["person"][i]
+        if k < 0.6:
+            rgb = cv2.GaussianBlur(rgb, (0, 0), 0.4 / k)
+        put = lambda a, way: cv2.warpAffine(a, m, (SIDE, SIDE), flags=way)
+        alpha = put(cover, cv2.INTER_LINEAR)
+        alpha = cv2.GaussianBlur(alpha, (0, 0), random.uniform(0.5, 2)).astype(np.float32)[..., None] / 255
+        picture = (picture * (1 - alpha) + put(rgb, cv2.INTER_LINEAR) * alpha).astype(np.uint8)
+        label = np.where(alpha[..., 0] > 0.5, put(data["skin"][i], cv2.INTER_NEAREST), label)
+    return people.camera(random, picture, 0.8), label
+
+
+class Pair(nn.Sequential):
+    """Depthwise 3x3 and 1x1, each with batch norm and ReLU."""
+
+    def __init__(self, inputs, outputs, stride=1):
+        super().__init__(nn.Conv2d(inputs, inputs, 3, stride, 1, groups=inputs, bias=False), nn.BatchNorm2d(inputs), nn.ReLU(),
+                         nn.Conv2d(inputs, outputs, 1, bias=False), nn.BatchNorm2d(outputs), nn.ReLU())
+
+
+WIDE = 176
+
+
+def network():
+    return nn.Sequential(
+        nn.Conv2d(3, 16, 3, 2, 1, bias=False), nn.BatchNorm2d(16), nn.ReLU(),
+        *Pair(16, 32, 2), *Pair(32, 32), *Pair(32, 80, 2), *Pair(80, 80), *Pair(80, WIDE, 2),
+        *(layer for _ in range(8) for layer in Pair(WIDE, WIDE)),
+        nn.ConvTranspose2d(WIDE, 24, 4, 4), nn.Conv2d(24, 16, 1), nn.ReLU(), nn.ConvTranspose2d(16, 2, 4, 4))
+
+
+def export(model, stem):
+    net = ravel.Writer(ravel.GPU)
+    x, layers = net.input("data", 3, SIDE, SIDE), list(model)
+    for i, layer in enumerate(layers):
+        if isinstance(layer, nn.ReLU):
+            x = net.relu(x)
+        if not isinstance(layer, (nn.Conv2d, nn.ConvTranspose2d)):
+            continue
+        kernel, bias = layer.weight.detach().clone(), None if layer.bias is None else layer.bias.detach().clone()
+        norm = layers[i + 1] if i + 1 < len(layers) and isinstance(layers[i + 1], nn.BatchNorm2d) else None
+        if norm is not None:
+            gain = norm.weight.detach() / (norm.running_var + norm.eps).sqrt()
+            kernel, bias = kernel * gain[:, None, None, None], norm.bias.detach() - norm.running_mean * gain
+        if i == 0:
+            kernel = kernel / 64         # trained on (byte - 128) / 64
+        if isinstance(layer, nn.Conv2d):
+            x = net.conv(x, kernel, bias, layer.stride[0], (layer.padding[0],) * 4, layer.groups)
+        else:
+            x = net.deconv(x, kernel, bias, layer.stride[0])
+    net.output(x, "clftopout")
+    return net.save(stem)
+
+
+def agreement(found, label):
+    found, skin = found & (label != UNKNOWN), label == 1
+    return (found & skin).sum() / max((found | skin).sum(), 1)
+
+
+def to_input(rgb):
+    """Planes blue, green, red, minus 128."""
+    return rgb[..., ::-1].transpose(2, 0, 1).astype(np.float32) - 128
+
+
+def check(model, data, portrait, skin):
+    """Overlap on held-out people in their own pictures, and on the portrait."""
+    def one(rgb, label):
+        rgb, label = cv2.resize(rgb, (SIDE, SIDE)), cv2.resize(label, (SIDE, SIDE), interpolation=cv2.INTER_NEAREST)
+        out = ravel.run(model, data=to_input(rgb)[None])["clftopout"][0]
+        return agreement(out[1] >= out[0], label)
+    held = [one(data["rgb"][i], data["skin"][i]) for i in np.flatnonzero(data["held"])]
+    return f"held out {np.mean(held):.3f} (least {min(held):.3f}), portrait {one(portrait, skin):.3f}"
+
+
+def batches(data, scenes, count, queue, seed):
+    cv2.setNumThreads(1)
+    random, ids = np.random.default_rng(seed), np.flatnonzero(~data["held"])
+    while True:
+        pairs = [scene(random, data, scenes, ids) for _ in range(count)]
+        queue.put((np.stack([to_input(p) for p, _ in pairs]).astype(np.int8), np.stack([a for _, a in pairs])))
+
+
+if __name__ == "__main__":
+    labels, folder, portrait, skin, *rest = sys.argv[1:]
+    minutes = float(rest[0]) if rest else 40
+    data = dict(np.load(labels))
+    scenes = [cv2.cvtColor(cv2.imread(str(p)), cv2.COLOR_BGR2RGB) for p in sorted(Path(folder).glob("*-500.jpg"))]
+    portrait, skin = cv2.cvtColor(cv2.imread(portrait), cv2.COLOR_BGR2RGB), (cv2.imread(skin, 0) > 127).astype(np.uint8)
+    torch.manual_seed(1)
+    torch.set_num_threads(3)
+    queue = torch.multiprocessing.get_context("spawn").Queue(6)
+    maker = torch.multiprocessing.get_context("spawn").Process(target=batches, args=(data, scenes, 8, queue, 2), daemon=True)
+    maker.start()
+    net, stem = network().to(memory_format=torch.channels_last), str(points.HERE / "../../data/networks/skin_seg")
+    best = torch.optim.AdamW(net.parameters(), 3e-3, weight_decay=0.01)
+    start, step, total = time.time(), 0, 0.0
+    while (done := (time.time() - start) / 60 / minutes) < 1:
+        for group in best.param_groups:
+            group["lr"] = 3e-3 * min(1, step / 100) * 0.5 * (1 + np.cos(np.pi * done)) + 1e-5
+        x, label = (torch.from_numpy(a) for a in queue.get())
+        if done < CROPPED:
+            r, c = torch.randint(0, (SIDE - CROP) // 16 + 1, (2,)).tolist()
+            x, label = (a[..., 16 * r:16 * r + CROP, 16 * c:16 * c + CROP] for a in (x, label))
+        out = net((x.float() / 64).to(memory_format=torch.channels_last))
+        loss = F.cross_entropy(out, label.long(), ignore_index=UNKNOWN)
+        chance = out.softmax(1)[:, 1]
+        known, is_skin = (label != UNKNOWN).float(), (label == 1).float()
+        both = (chance * is_skin).sum((1, 2))
+        either = (chance * known).sum((1, 2)) + is_skin.sum((1, 2)) - both
+        loss = loss + 0.5 * (1 - (both + 200) / (either + 200)).mean()
+        best.zero_grad()
+        loss.backward()
+        best.step()
+        step, total = step + 1, total + float(loss)
+        if step % 200 == 0:
+            net.eval()
+            print(f"{step} steps, {done:.0%}, loss {total / 200:.3f}, {check(export(net, '/tmp/skin_seg'), data, portrait, skin)}", flush=True)
+            torch.save(net.state_dict(), "/tmp/skin_seg.pt")
+            net.train()
+            total = 0.0
+    net.eval()
+    print("written:", check(export(net, stem), data, portrait, skin))
+    maker.terminate()
