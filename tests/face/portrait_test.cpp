@@ -123,10 +123,10 @@ TEST(PortraitVideoSlow, IsFollowed) {
   const Picture photo = test::Portrait();
   const std::vector<LT_Point> truth = Truth();
   Tracker tracker;
-  for (int frame = 0; frame < 90; ++frame) {
-    const double angle = 0.6 * std::sin(frame * 0.08), c = std::cos(angle), s = std::sin(angle);
-    const bool away = frame >= 60 && frame < 70;
-    const double x = away ? 2000 : 200 + 2 * frame, y = 220 + 40 * std::sin(frame * 0.05);  // of the nose's root
+  for (int frame = 0; frame < 60; ++frame) {
+    const double angle = 0.6 * std::sin(frame * 0.12), c = std::cos(angle), s = std::sin(angle);
+    const bool away = frame >= 40 && frame < 48;
+    const double x = away ? 2000 : 200 + 3 * frame, y = 220 + 40 * std::sin(frame * 0.05);  // of the nose's root
     Picture view(640, 480, 0x707880);
     for (int v = 0; v < view.height; ++v)
       for (int u = 0; u < view.width; ++u) {
@@ -143,7 +143,7 @@ TEST(PortraitVideoSlow, IsFollowed) {
     EXPECT_EQ(!away, tracker.Video(CameraPicture(view, 0x802).desc) == 0) << frame;
     ASSERT_EQ(away ? 0 : 1, tracker.found->count) << frame;
     if (away) continue;
-    EXPECT_EQ(frame < 60 ? 0 : 1, tracker.found->track[0]);
+    EXPECT_EQ(frame < 40 ? 0 : 1, tracker.found->track[0]);
     LT_Point expected[154], set[154];
     for (size_t i = 0; i < 154; ++i) {
       const double px = truth[i].x - 225, py = truth[i].y - 105;
