@@ -67,7 +67,8 @@ template <typename Function>
 void Measure(const std::string& name, Function function) {
   benchmark::RegisterBenchmark(name.c_str(),
                                [function](benchmark::State& state) {
-                                 for (auto _ : state) function();
+                                 function();  // makes the pictures
+    for (auto _ : state) function();
                                })
       ->Unit(benchmark::kMillisecond)
       ->MinTime(0.1);

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "kit/box_sums.h"
+#include "kit/line_rows.h"
 #include "kit/mask.h"
 
 namespace {
@@ -11,7 +12,6 @@ using kit::BoxEdge;
 using kit::BoxSamples;
 using kit::BoxSums;
 using kit::BoxWindow;
-using kit::ExactDivision;
 
 // Up to these a column of 8-bit samples fits into 15 and into 16 bits.
 constexpr int64_t kMaxRadius15 = 63, kMaxRadius16 = 128;
@@ -28,9 +28,7 @@ struct ByteRule {
   uint32_t Reciprocal(int64_t area) const { return static_cast<uint32_t>((int64_t{1} << shift) / area); }
 
   void Divide(const uint32_t* sums, int64_t width, int64_t area, uint8_t* out) const {
-    const auto half = rounded ? static_cast<int32_t>(area / 2) : 0;
-    const ExactDivision divide(area);
-    for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>(divide(static_cast<int32_t>(sums[x]) + half));
+    kit::DivideSums(sums, rounded ? static_cast<int32_t>(area / 2) : 0, area, width, out);
   }
   void Multiply(const uint32_t* sums, int64_t width, int64_t area, uint8_t* out) const {
     const uint32_t half = rounded ? 1u << (shift - 1) : 0, reciprocal = Reciprocal(area);
@@ -137,13 +135,8 @@ Result MeanOfElements(TMemHandle memory, const Sample* source, int64_t source_st
   }
   if (!work) return kErrorNoMemory;
   Sums sums({source, source_stride}, width, height, window, BoxEdge::kRepeat, work.get());
-  const ExactDivision divide(Area(radius));
-  for (int64_t y = 0; y < height; ++y) {
-    const uint32_t* row = sums.Row(y);
-    Sample* out = destination + y * destination_stride;
-    const auto add = static_cast<uint32_t>(half);
-    for (int64_t x = 0; x < width; ++x) out[x] = static_cast<Sample>(divide(static_cast<int32_t>(row[x] + add)));
-  }
+  for (int64_t y = 0; y < height; ++y)
+    kit::DivideSums(sums.Row(y), static_cast<int32_t>(half), Area(radius), width, destination + y * destination_stride);
   return 0;
 }
 
@@ -223,9 +216,7 @@ Result BK_BoxMeanClipped(TMemHandle memory, const uint8_t* source, int64_t sourc
       const int32_t shift = 2 * std::countr_zero(side);
       for (int64_t x = first; x < end; ++x) out[x] = static_cast<uint8_t>(row[x] >> shift);
     } else {
-      const ExactDivision divide(area);
-      const auto half = static_cast<int32_t>(area / 2);
-      for (int64_t x = first; x < end; ++x) out[x] = static_cast<uint8_t>(divide(static_cast<int32_t>(row[x]) + half));
+      kit::DivideSums(row + first, static_cast<int32_t>(area / 2), area, end - first, out + first);
     }
     for (int64_t x = end; x < width; ++x) at_border(x);
   }

@@ -123,19 +123,4 @@ class BoxSums {
   int64_t next_ = INT64_MIN;
 };
 
-// value / area, rounded toward zero, exact for every 32-bit value. Compilers make vectors of it.
-class ExactDivision {
- public:
-  explicit ExactDivision(int64_t area) : inverse_(1.0 / static_cast<double>(area)) {}
-  int32_t operator()(int32_t value) const {
-    return static_cast<int32_t>((value + (value < 0 ? -0.5 : 0.5)) * inverse_);
-  }
-  int32_t Unsigned(uint32_t value) const {
-    return static_cast<int32_t>((static_cast<int32_t>(value ^ 0x80000000u) + 2147483648.5) * inverse_);
-  }
-
- private:
-  double inverse_;
-};
-
 }  // namespace kit

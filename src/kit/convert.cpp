@@ -80,15 +80,16 @@ void ConvertToGrey(const Pixels& from, const Pixels& to) {
 struct SharedTarget {
   const Pixels& from;
   const Pixels& to;
-  int64_t width;  // that is written
+  int64_t width;           // that is written
+  int64_t strip = kStrip;  // pixels at a time
 };
 
 template <typename Strips>
 void ForEachStrip(const SharedTarget& target, Strips strips) {
   const int64_t rows = int64_t{1} << target.to.layout->chroma_y;
   for (int64_t y = 0; y < target.from.height; y += rows)
-    for (int64_t x = 0; x < target.width; x += kStrip) {
-      const int64_t count = std::min(kStrip, target.width - x);
+    for (int64_t x = 0; x < target.width; x += target.strip) {
+      const int64_t count = std::min(target.strip, target.width - x);
       if (y + rows <= target.from.height) {
         strips(x, y, count);
       } else {
@@ -155,7 +156,8 @@ void ConvertToShared(const Pixels& from, const Pixels& to) {
   const int64_t group = layout.component[0].period;
   const SharedTarget target = {from, to, layout.planar ? from.width : from.width / group * group};
   if (group == 8) return ConvertToGroupsOf8(target);
-  if (layout.planes == 2 && layout.chroma_y == 1) return ConvertToPairsOf420(target);
+  // Two rows and their results at once: half strips leave the first cache room.
+  if (layout.planes == 2 && layout.chroma_y == 1) return ConvertToPairsOf420({from, to, target.width, kStrip / 2});
   ConvertToMeansOfValues(target);
 }
 

@@ -5,6 +5,7 @@
 #include "kit/box_mean.h"
 #include "kit/box_sums.h"
 #include "kit/layout.h"
+#include "kit/line_rows.h"
 #include "kit/resize.h"
 #include "platform/saturate.h"
 
@@ -65,13 +66,7 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
     if (const Result result = smooth(map); result != 0) return result;
   for (int64_t y = 0; y < small_height; ++y) {
     const uint8_t *i = guide_mean.get() + y * pitch, *p = in_mean.get() + y * pitch;
-    int32_t *row_a = a.get() + y * small_width, *row_b = b.get() + y * small_width;
-    for (int64_t x = 0; x < small_width; ++x) {
-      const int32_t variance = row_b[x] - i[x] * i[x], covariance = row_a[x] - i[x] * p[x];
-      row_a[x] =
-          SaturatingTruncate<int32_t>(static_cast<float>(covariance * 256) / (static_cast<float>(variance) + eps));
-      row_b[x] = p[x] - (row_a[x] * i[x] >> 8);
-    }
+    kit::FitLine(i, p, eps, small_width, a.get() + y * small_width, b.get() + y * small_width);
   }
   for (int32_t* map : {a.get(), b.get()})
     if (const Result result = smooth(map); result != 0) return result;
@@ -81,16 +76,7 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
     const uint8_t *i = from.plane[0] + y * from.pitch[0], *p = input.plane[0] + y * input.pitch[0];
     uint8_t* q = to.plane[0] + y * to.pitch[0];
     const int64_t row = int64_t{y * scale_y >> 8} * small_width;
-    const int32_t *row_a = a.get() + row, *row_b = b.get() + row;
-    const auto value = [&](int32_t x, int32_t column) {
-      const int32_t filtered = Clamp(row_b[column] + (i[x] * row_a[column] >> 8));
-      return static_cast<uint8_t>((filtered * weight + p[x] * (256 - weight)) >> 8);
-    };
-    if (scale_x == 256) {
-      for (int32_t x = 0; x < width; ++x) q[x] = value(x, x);
-    } else {
-      for (int32_t x = 0, at = 0; x < width; ++x, at += scale_x) q[x] = value(x, at >> 8);
-    }
+    kit::FollowLine(a.get() + row, b.get() + row, scale_x, i, p, weight, width, q);
   }
   return 0;
 }
@@ -115,11 +101,8 @@ namespace {
 using kit::BoxProducts;
 using kit::BoxSamples;
 using kit::BoxSums;
-using kit::ExactDivision;
 
 constexpr int64_t kMaxRadius = 127;
-
-int16_t ToShort(float v) { return static_cast<int16_t>(std::min(std::max(v, -32768.0f), 32767.0f)); }
 
 struct Bytes {
   const uint8_t* data;
@@ -182,18 +165,9 @@ Result Explain(TMemHandle memory, const BK_Buffer& guide, const BK_Buffer& in, i
   };
   auto sum_g = samples(guide, 0), sum_x = samples(in, 1);
   auto sum_gg = products(guide, 2), sum_gx = products(in, 3);
-  const ExactDivision mean(window.side() * window.side());
   for (int64_t y = 0; y < height; ++y) {
-    const uint32_t *g = sum_g.Row(y), *x = sum_x.Row(y), *gg = sum_gg.Row(y), *gx = sum_gx.Row(y);
-    int16_t *a = out->Row(0, y), *b = out->Row(1, y);
-    for (int64_t i = 0; i < width; ++i) {
-      const int32_t mean_g = mean(static_cast<int32_t>(g[i])), mean_x = mean(static_cast<int32_t>(x[i]));
-      const int32_t variance = std::max(mean.Unsigned(gg[i]) - mean_g * mean_g, 0);
-      const int32_t covariance = mean.Unsigned(gx[i]) - mean_x * mean_g;
-      const float slope = static_cast<float>(covariance) / (eps + static_cast<float>(variance));
-      a[i] = ToShort(slope * 256);
-      b[i] = ToShort(static_cast<float>(mean_x) - slope * static_cast<float>(mean_g));
-    }
+    const kit::LineSums sums = {sum_g.Row(y), sum_x.Row(y), sum_gg.Row(y), sum_gx.Row(y)};
+    kit::FitLine(sums, window.side() * window.side(), eps, width, out->Row(0, y), out->Row(1, y));
   }
   return 0;
 }
@@ -236,18 +210,9 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
   }
   const auto strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 256 / 100);
   for (int64_t y = 0; y < out->height; ++y) {
-    const int16_t *a = coefficients.FullRow(0, y), *b = coefficients.FullRow(1, y);
-    const uint8_t *g = guide->data + y * guide->stride, *x = in->data + y * in->stride;
-    const uint8_t* weight = mask != nullptr ? weights->data + y * weights->pitch : nullptr;
-    uint8_t* to = out->data + y * out->stride;
-    const auto change = [&](int64_t i, int32_t by) {
-      return static_cast<uint8_t>(x[i] + (by * (Clamp((a[i] * g[i] >> 8) + b[i]) - x[i]) >> 8));
-    };
-    if (weight == nullptr) {
-      for (int64_t i = 0; i < out->width; ++i) to[i] = change(i, strength);
-    } else {
-      for (int64_t i = 0; i < out->width; ++i) to[i] = change(i, strength * weight[i] >> 8);
-    }
+    kit::FollowLine(coefficients.FullRow(0, y), coefficients.FullRow(1, y), guide->data + y * guide->stride,
+                    in->data + y * in->stride, mask != nullptr ? weights->data + y * weights->pitch : nullptr, strength,
+                    out->width, out->data + y * out->stride);
   }
   return 0;
 }

@@ -195,14 +195,50 @@ void ChooseAlongRow(uint8_t* row, uint8_t* out, int64_t count, int64_t side, Cho
   choose(row, row + side - span, count, out);
 }
 
-// Rows are taken in blocks of `side`: each window is the end of one block and the start of the next, so that three
-// choices a pixel are enough whatever the side.
+// The choice over `side` rows, for one window after the other from the top. Rows are taken in blocks of `side`: each
+// window is the end of one block and the start of the next, so that three choices a pixel are enough whatever the side.
+class RowChooser {
+ public:
+  RowChooser(TMemHandle memory, const BK_Plane& source, int64_t side, ChooseRow choose)
+      : source_(source), side_(side), choose_(choose), rows_(memory, (side + 2) * source.width) {}
+  explicit operator bool() const { return static_cast<bool>(rows_); }
+
+  // The window whose first row is `top`; to be used up by the caller.
+  uint8_t* Window(int64_t top) {
+    const int64_t width = source_.width, i = top % side_;
+    uint8_t *start = Kept(side_), *joined = Kept(side_ + 1);
+    if (i == 0) {
+      TMemCpy(Kept(side_ - 1), Row(top + side_ - 1), width);
+      for (int64_t k = side_ - 2; k >= 0; --k) choose_(Row(top + k), Kept(k + 1), width, Kept(k));
+      return Kept(0);
+    }
+    const uint8_t* next = Row(top + side_ - 1);
+    if (i == 1) {
+      TMemCpy(start, next, width);
+    } else {
+      choose_(start, next, width, start);
+    }
+    choose_(Kept(i), start, width, joined);
+    return joined;
+  }
+
+ private:
+  const uint8_t* Row(int64_t y) const { return source_.data + y * source_.pitch; }
+  // Row i, below the side: the choice over the block's rows from i on; then the choice since the block's end.
+  uint8_t* Kept(int64_t i) const { return rows_.get() + i * source_.width; }
+
+  const BK_Plane& source_;
+  int64_t side_;
+  ChooseRow choose_;
+  MemBlock<uint8_t> rows_;
+};
+
 Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, ChooseRow choose) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t radius = size / 2, side = 2 * radius + 1;
   const int64_t width = source->width, height = source->height;
-  if (!IsSame(source, destination)) BK_PlaneCopy(source, destination);
-  if (radius < 1 || side > width || side > height) return 0;
+  if (width != destination->width || height != destination->height) return kErrorOtherWidth;
+  if (radius < 1 || side > width || side > height) return BK_PlaneCopy(source, destination);
   OwnedPlane copy;
   if (IsSame(source, destination)) {
     copy = OwnedPlane(memory, width, height);
@@ -210,32 +246,19 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
     BK_PlaneCopy(source, copy.get());
     source = copy.get();
   }
-  MemBlock<uint8_t> rows(memory, (side + 2) * width);
-  if (!rows) return kErrorNoMemory;
-  uint8_t* start = rows.get() + side * width;  // choice over the rows since the block began
-  uint8_t* joined = start + width;
-  const auto row = [source](int64_t y) { return source->data + y * source->pitch; };
-  for (int64_t block = 0; block + side <= height; block += side) {
-    // Row i: the choice over the block's rows from i on.
-    TMemCpy(rows.get() + (side - 1) * width, row(block + side - 1), width);
-    for (int64_t i = side - 2; i >= 0; --i)
-      choose(row(block + i), rows.get() + (i + 1) * width, width, rows.get() + i * width);
-    for (int64_t i = 0; i < side && block + i + side <= height; ++i) {
-      const uint8_t* end = rows.get() + i * width;
-      if (i == 0) {
-        TMemCpy(joined, end, width);
-      } else {
-        const uint8_t* next = row(block + side + i - 1);
-        if (i == 1) {
-          TMemCpy(start, next, width);
-        } else {
-          choose(start, next, width, start);
-        }
-        choose(end, start, width, joined);
-      }
-      uint8_t* out = destination->data + (block + i + radius) * destination->pitch + radius;
-      ChooseAlongRow(joined, out, width - 2 * radius, side, choose);
+  RowChooser windows(memory, *source, side, choose);
+  if (!windows) return kErrorNoMemory;
+  destination->rect = source->rect;
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t* from = source->data + y * source->pitch;
+    uint8_t* to = destination->data + y * destination->pitch;
+    if (y < radius || y >= height - radius) {
+      TMemCpy(to, from, width);
+      continue;
     }
+    TMemCpy(to, from, radius);
+    ChooseAlongRow(windows.Window(y - radius), to + radius, width - 2 * radius, side, choose);
+    TMemCpy(to + width - radius, from + width - radius, radius);
   }
   return 0;
 }

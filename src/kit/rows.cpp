@@ -75,14 +75,15 @@ void YuvToRgbStrip(Strip* strip, int64_t count) {
   }
 }
 
-// Luma's sum over 2^8: 9798 r + 19235 g + 3736 b, exactly.
+// Luma's sum over 2^8: (9798 r + 19235 g + 3736 b) >> 8, with each factor split at 2^8.
 V16 Luma256(V16 r, V16 g, V16 b) {
-  const D16 d;
-  const auto red = hn::Set(d, 9798), green = hn::Set(d, 19235), blue = hn::Set(d, 3736), byte = hn::Set(d, 255);
-  const auto high = [](V16 v, V16 factor) { return hn::MulHigh(hn::ShiftLeft<8>(v), factor); };
-  const auto low = [byte](V16 v, V16 factor) { return hn::And(hn::Mul(v, factor), byte); };
-  const V16 rest = hn::Add(hn::Add(low(r, red), low(g, green)), low(b, blue));
-  return hn::Add(hn::Add(high(r, red), high(g, green)), hn::Add(high(b, blue), hn::ShiftRight<8>(rest)));
+  const auto sum = [&](int red, int green, int blue) {
+    const D16 d;
+    return hn::Add(hn::Add(hn::Mul(r, hn::Set(d, static_cast<uint16_t>(red))),
+                           hn::Mul(g, hn::Set(d, static_cast<uint16_t>(green)))),
+                   hn::Mul(b, hn::Set(d, static_cast<uint16_t>(blue))));
+  };
+  return hn::Add(sum(9798 >> 8, 19235 >> 8, 3736 >> 8), hn::ShiftRight<8>(sum(9798 & 255, 19235 & 255, 3736 & 255)));
 }
 
 V16 LumaOf(V16 luma256) { return hn::ShiftRight<7>(hn::Add(luma256, hn::Set(D16(), 64))); }
