@@ -1,7 +1,6 @@
 #include "imgconv/convert.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "imgconv/pairs.h"
 #include "imgconv/planes.h"
@@ -125,26 +124,15 @@ int32_t CVT_ConvertDirect(const ImageDesc* source, ImageDesc* destination, uint8
   return imgconv::Convert(nullptr, pair != nullptr && pair->direct ? pair : nullptr, source, destination, alpha);
 }
 
-// 0x605 is 0x601 with its chroma planes exchanged; few pairs name it.
-static ImageDesc AsI420(const ImageDesc& picture) {
-  ImageDesc view = picture;
-  if (view.format != BELVISTA_YV12) return view;
-  view.format = BELVISTA_I420;
-  std::swap(view.plane[1], view.plane[2]);
-  std::swap(view.pitch[1], view.pitch[2]);
-  return view;
-}
-
-static uint32_t AsI420(uint32_t format) { return format == BELVISTA_YV12 ? uint32_t{BELVISTA_I420} : format; }
-
 bool CVT_CanConvert(uint32_t from, uint32_t to) {
-  return FindPair(from, to) != nullptr || FindPair(AsI420(from), AsI420(to)) != nullptr;
+  const auto planar = [](uint32_t format) { return format == BELVISTA_YV12 ? uint32_t{BELVISTA_I420} : format; };
+  return FindPair(from, to) != nullptr || FindPair(planar(from), planar(to)) != nullptr;
 }
 
 int32_t CVT_ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha) {
   if (source == nullptr || destination == nullptr) return kErrorGeneral;
   if (const imgconv::Pair* pair = FindPair(source->format, destination->format))
     return imgconv::Convert(context, pair, source, destination, alpha);
-  const ImageDesc from = AsI420(*source), to = AsI420(*destination);
+  const ImageDesc from = imgconv::AsI420(*source), to = imgconv::AsI420(*destination);
   return imgconv::Convert(context, FindPair(from.format, to.format), &from, &to, alpha);
 }

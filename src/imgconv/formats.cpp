@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "imgconv/layout.h"
 #include "platform/result.h"
@@ -143,12 +144,30 @@ void CopyRows(const ImageDesc& source, const ImageDesc& destination) {
               PayloadOf(source.format, source.width, source.height, p));
 }
 
-ImageDesc RowsOf(const ImageDesc& picture, int32_t first, int32_t rows) {
+PlaneSize SamplesOf(uint32_t format, int32_t width, int32_t height, int plane) {
+  const Layout* layout = FindLayout(format);
+  if (layout == nullptr || plane < 0 || plane >= Planes(*layout)) return {};
+  if (plane == 0) return {int64_t{width} * layout->pixel_bytes, height};
+  return {int64_t{width >> layout->right} * (layout->family == Family::kSemiPlanar ? 2 : 1), height >> layout->down};
+}
+
+ImageDesc PartOf(const ImageDesc& picture, int32_t x, int32_t y, int32_t width, int32_t height) {
+  ImageDesc part = picture;
+  part.width = width;
+  part.height = height;
+  for (int p = 0; p < PlaneCount(picture.format); ++p) {
+    const PlaneSize before = SamplesOf(picture.format, x, y, p);
+    if (part.plane[p] != nullptr) part.plane[p] += before.rows * picture.pitch[p] + before.row_bytes;
+  }
+  return part;
+}
+
+ImageDesc AsI420(const ImageDesc& picture) {
   ImageDesc view = picture;
-  view.height = rows;
-  const Layout* layout = FindLayout(picture.format);
-  for (int p = 0; layout != nullptr && p < Planes(*layout); ++p)
-    if (view.plane[p] != nullptr) view.plane[p] += int64_t{p == 0 ? first : first >> layout->down} * picture.pitch[p];
+  if (view.format != BELVISTA_YV12) return view;
+  view.format = BELVISTA_I420;
+  std::swap(view.plane[1], view.plane[2]);
+  std::swap(view.pitch[1], view.pitch[2]);
   return view;
 }
 

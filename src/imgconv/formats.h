@@ -53,8 +53,16 @@ bool IsComplete(const ImageDesc& picture);
 // same format and size; they may be the same one.
 void CopyRows(const ImageDesc& source, const ImageDesc& destination);
 
-// `rows` rows from `first` on as a picture of its own; `first` is even.
-ImageDesc RowsOf(const ImageDesc& picture, int32_t first, int32_t rows);
+// A part of a picture as one of its own. It starts on a whole chroma sample.
+ImageDesc PartOf(const ImageDesc& picture, int32_t x, int32_t y, int32_t width, int32_t height);
+inline ImageDesc RowsOf(const ImageDesc& picture, int32_t first, int32_t rows) {
+  return PartOf(picture, 0, first, picture.width, rows);
+}
+// What the samples of one plane take up in a picture of whole chroma samples. Less than the payload for 0x805 only.
+PlaneSize SamplesOf(uint32_t format, int32_t width, int32_t height, int plane);
+
+// 0x605 is 0x601 with its chroma planes exchanged; a view of that kind, other formats as they are.
+ImageDesc AsI420(const ImageDesc& picture);
 
 // A picture of the library's own in 0x802: even pitch, (height + 1) / 2 rows of chroma, so that odd sides fit, too.
 // Returns the pixels' owner, which is empty without memory or for a side below 1.

@@ -227,3 +227,8 @@ int32_t TaskEvent_Signal(TaskEvent* event) {
   event->signalled.notify_one();
   return kOk;
 }
+
+void imgconv::SetNextTaskId(TaskPool* pool, int32_t id) {
+  std::lock_guard lock(pool->mutex);
+  pool->next_id = id;
+}

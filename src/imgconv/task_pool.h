@@ -38,3 +38,9 @@ TaskEvent* TaskEvent_Create();
 int32_t TaskEvent_Destroy(TaskEvent* event);
 int32_t TaskEvent_Wait(TaskEvent* event, int32_t timeout);  // -1 waits; any other value only clears the flag
 int32_t TaskEvent_Signal(TaskEvent* event);
+
+namespace imgconv {
+
+void SetNextTaskId(TaskPool* pool, int32_t id);  // for tests: ids start again at 0 after 0x7FFFFFFE
+
+}  // namespace imgconv

@@ -1,0 +1,127 @@
+// Brings a retouched picture home. Converting the whole picture back would soften its colours everywhere, since 0x802
+// holds a quarter of the chroma; so only the change is converted, and added to the source.
+#include <algorithm>
+#include <cstring>
+
+#include "imgconv/colour.h"
+#include "imgconv/convert.h"
+#include "imgconv/pairs.h"
+#include "imgconv/planes.h"
+#include "imgconv/stripes.h"
+#include "platform/result.h"
+
+namespace imgconv {
+namespace {
+
+constexpr int32_t kBlock = 64;   // columns that are compared at once
+constexpr int32_t kPiece = 512;  // columns that are converted at once, a multiple of the former
+constexpr int32_t kMostRows = 4;
+
+class Merger {
+ public:
+  Merger(const Pair& pair, const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
+         const ImageDesc& destination)
+      : pair_(pair), order_(FindLayout(source.format)->order), source_(source), before_(before), after_(after),
+        destination_(destination) {}
+
+  // `rows` rows from `y` on, whole chroma samples.
+  void MergeRows(int32_t y, int32_t rows, int32_t width) const {
+    if (!Differs(0, y, width, rows)) return;
+    for (int32_t x = 0; x < width;) {
+      const int32_t first = x;
+      while (x < width && x - first < kPiece && Differs(x, y, std::min(kBlock, width - x), rows)) x += kBlock;
+      x = std::min(x, width);
+      if (x == first) {
+        x += kBlock;
+      } else {
+        MergePart(first, y, x - first, rows);
+      }
+    }
+  }
+
+ private:
+  bool Differs(int32_t x, int32_t y, int32_t width, int32_t rows) const {
+    for (int p = 0; p < 2; ++p)
+      for (int32_t r = 0; r < rows >> p; ++r) {
+        const int64_t row = (y >> p) + r;
+        if (std::memcmp(before_.plane[p] + row * before_.pitch[p] + x, after_.plane[p] + row * after_.pitch[p] + x,
+                        static_cast<size_t>(width)) != 0)
+          return true;
+      }
+    return false;
+  }
+
+  void MergePart(int32_t x, int32_t y, int32_t width, int32_t rows) const {
+    const bool words = BytesOf(order_).size == 2 && pair_.kind == Kind::kToRgb;
+    // 16-bit words are widened, so that a change below their last bit is not lost at once.
+    const Pair& pair = words ? *FindPair(BELVISTA_NV21, BELVISTA_BGR888) : pair_;
+    uint8_t old_bytes[kPiece * kMostRows * 2], new_bytes[kPiece * kMostRows * 2];
+    const ImageDesc old_part = Converted(pair, before_, x, y, width, rows, old_bytes);
+    const ImageDesc new_part = Converted(pair, after_, x, y, width, rows, new_bytes);
+    const ImageDesc from = PartOf(source_, x, y, width, rows), to = PartOf(destination_, x, y, width, rows);
+    for (int p = 0; p < PlaneCount(from.format); ++p) {
+      const PlaneSize size = SamplesOf(from.format, width, rows, p);
+      for (int64_t r = 0; r < size.rows; ++r) {
+        const uint8_t* source = from.plane[p] + r * from.pitch[p];
+        uint8_t* destination = to.plane[p] + r * to.pitch[p];
+        const uint8_t* before = old_part.plane[p] + r * old_part.pitch[p];
+        const uint8_t* after = new_part.plane[p] + r * new_part.pitch[p];
+        if (words) {
+          uint8_t wide[3 * kPiece];
+          FindRepackRow(order_, Order::kBgr)(source, wide, width, 255);
+          AddChange(wide, before, after, wide, 3 * width);
+          FindRepackRow(Order::kBgr, order_)(wide, destination, width, 255);
+        } else {
+          AddChange(source, before, after, destination, size.row_bytes);
+        }
+      }
+    }
+  }
+
+  static ImageDesc Converted(const Pair& pair, const ImageDesc& picture, int32_t x, int32_t y, int32_t width,
+                             int32_t rows, uint8_t* bytes) {
+    ImageDesc out = {pair.to, width, rows, 0, {}, {}};
+    for (int p = 0; p < PlaneCount(pair.to); ++p) {
+      const PlaneSize size = PayloadOf(pair.to, width, rows, p);
+      out.plane[p] = bytes;
+      out.pitch[p] = static_cast<int32_t>(size.row_bytes);
+      bytes += size.row_bytes * size.rows;
+    }
+    ConvertRows(pair, PartOf(picture, x, y, width, rows), out, 255);
+    return out;
+  }
+
+  const Pair& pair_;
+  const Order order_;
+  const ImageDesc &source_, &before_, &after_, &destination_;
+};
+
+// The working picture has the source's size, or that of its part with whole chroma samples.
+bool FitsWork(const ImageDesc& work, const ImageDesc& source, const ImageDesc& part) {
+  return work.format == BELVISTA_NV21 && IsComplete(work) && work.width >= part.width && work.width <= source.width &&
+         work.height >= part.height && work.height <= source.height;
+}
+
+}  // namespace
+}  // namespace imgconv
+
+int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const ImageDesc* before,
+                        const ImageDesc* after, ImageDesc* destination) {
+  if (source == nullptr || before == nullptr || after == nullptr || destination == nullptr) return kErrorGeneral;
+  const ImageDesc from = imgconv::AsI420(*source), to = imgconv::AsI420(*destination), part = CVT_EvenPart(from);
+  const imgconv::Pair* pair = imgconv::FindPair(BELVISTA_NV21, from.format);
+  if (pair == nullptr || from.format != to.format || from.width != to.width || from.height != to.height ||
+      !imgconv::IsComplete(from) || !imgconv::IsComplete(to) || !imgconv::FitsWork(*before, from, part) ||
+      !imgconv::FitsWork(*after, from, part))
+    return kErrorInvalidArgument;
+
+  const imgconv::Merger merger(*pair, from, *before, *after, to);
+  const bool quarter = from.format == BELVISTA_QUARTER_CHROMA;
+  const int32_t unit = quarter ? 4 : 2;
+  if (quarter) imgconv::CopyRows(from, to);  // its chroma plane is larger than its samples
+  return imgconv::InStripes(context, from.height, unit, [&](int32_t first, int32_t end) {
+    if (!quarter) imgconv::CopyRows(imgconv::RowsOf(from, first, end - first), imgconv::RowsOf(to, first, end - first));
+    for (int32_t y = first; y + unit <= std::min(end, part.height); y += unit) merger.MergeRows(y, unit, part.width);
+    return 0;
+  });
+}

@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "imgconv/convert.h"
+#include "imgconv/pictures.h"
+
+namespace {
+
+using test::Picture;
+
+constexpr uint32_t kCallerFormats[] = {0x101, 0x105, 0x201, 0x204, 0x302, 0x304, 0x305, 0x401, 0x501,
+                                       0x503, 0x601, 0x602, 0x603, 0x604, 0x605, 0x805};
+
+// A picture on its way: to the working format and back.
+struct Journey {
+  ImgConvContext* context = CVT_Create(nullptr);
+  MemBlock<uint8_t> pixels, retouched_pixels;
+  ImageDesc before{}, after{};
+
+  explicit Journey(const Picture& source) {
+    const ImageDesc part = CVT_EvenPart(*source.desc());
+    pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &before);
+    retouched_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &after);
+    EXPECT_EQ(0, CVT_ConvertAny(context, &part, &before));
+    std::copy(pixels.begin(), pixels.end(), retouched_pixels.begin());
+  }
+  ~Journey() { EXPECT_EQ(0, CVT_Destroy(nullptr, context)); }
+};
+
+TEST(MergeChange, NothingChangedGivesTheSource) {
+  for (const uint32_t format : kCallerFormats)
+    for (const int size : {4, 37, 128}) {
+      SCOPED_TRACE(testing::Message() << std::hex << format << std::dec << ", " << size);
+      const Picture source(format, size, size + 1, 1);
+      Picture same(source), apart(format, size, size + 1, 2);
+      Journey way(source);
+      ASSERT_EQ(0, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, apart.desc()));
+      ASSERT_EQ(0, CVT_MergeChange(nullptr, same.desc(), &way.before, &way.after, same.desc()));
+      ASSERT_TRUE(source == same);
+      for (int p = 0; p < source.shape().planes; ++p) {
+        const imgconv::PlaneSize payload = imgconv::PayloadOf(format, size, size + 1, p);
+        const int pitch = source.desc()->pitch[p];
+        for (int y = 0; y < payload.rows; ++y)
+          ASSERT_TRUE(std::equal(source.desc()->plane[p] + y * pitch, source.desc()->plane[p] + y * pitch + payload.row_bytes,
+                                 apart.desc()->plane[p] + y * pitch));
+      }
+    }
+}
+
+// A block of 4 x 4 pixels gets lighter by 20 levels. Its own bytes follow, all others and every alpha stay.
+TEST(MergeChange, OneBlockChangesItsOwnPixelsOnly) {
+  for (const uint32_t format : kCallerFormats) {
+    SCOPED_TRACE(testing::Message() << std::hex << format);
+    Picture source(format, 150, 21, 3);
+    for (int p = 0; p < source.shape().planes; ++p)  // room for the change
+      for (int i = 0; i < 21 / (p == 0 ? 1 : source.shape().down) * source.desc()->pitch[p]; ++i)
+        source.desc()->plane[p][i] = static_cast<uint8_t>(100 + source.desc()->plane[p][i] % 16);
+    Picture destination(source);
+    Journey way(source);
+    for (int y = 8; y < 12; ++y)
+      for (int x = 64; x < 68; ++x) way.after.plane[0][y * way.after.pitch[0] + x] += 20;
+    ASSERT_EQ(0, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
+    const int bytes = source.shape().bytes;
+    for (int y = 0; y < 21; ++y)
+      for (int x = 0; x < 150; ++x)
+        for (int c = 0; c < bytes; ++c) {
+          const int at = y * source.desc()->pitch[0] + x * bytes + c;
+          const int change = destination.desc()->plane[0][at] - source.desc()->plane[0][at];
+          const bool inside = y >= 8 && y < 12 && x >= 64 && x < 68;
+          const bool luma = source.IsRgb() ? bytes < 4 || source.shape().order[c] != 'A'
+                                           : bytes == 1 || source.shape().order[bytes == 2 ? x % 2 * 2 + c : c] == 'Y';
+          if (bytes == 2 && source.IsRgb()) {
+            ASSERT_TRUE(inside || change == 0);
+          } else {
+            ASSERT_EQ(inside && luma ? 20 : 0, change) << x << ", " << y << ", " << c;
+          }
+        }
+    if (format == 0x105) {  // red in the upper five bits: 20 levels are two or three steps of eight
+      const int steps = (destination.Word(65, 9)[1] >> 3) - (source.Word(65, 9)[1] >> 3);
+      EXPECT_TRUE(steps == 2 || steps == 3) << steps;
+    }
+  }
+}
+
+TEST(MergeChange, RefusesWithoutWriting) {
+  const Picture source(0x201, 16, 16, 1);
+  Picture destination(0x201, 16, 16, 2), grey(0x302, 16, 16, 2);
+  const Picture untouched(destination);
+  Journey way(source);
+  ImageDesc smaller = way.after;
+  smaller.width = 14;
+  EXPECT_EQ(-2, CVT_MergeChange(way.context, source.desc(), &way.before, &smaller, destination.desc()));
+  EXPECT_EQ(-2, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, grey.desc()));
+  EXPECT_EQ(-1, CVT_MergeChange(way.context, source.desc(), &way.before, nullptr, destination.desc()));
+  destination.desc()->pitch[0] = 47;
+  EXPECT_EQ(-2, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
+  EXPECT_TRUE(untouched == destination);
+}
+
+}  // namespace
