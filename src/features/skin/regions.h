@@ -6,6 +6,7 @@
 #include <span>
 
 #include "kit/image.h"
+#include "kit/mask.h"
 
 namespace skin {
 
@@ -23,6 +24,12 @@ void ForPixels(const BK_Plane& plane, Use&& use) {
 
 // The smallest box around the points; right and bottom are their last column and row, not one beyond.
 BK_Rect BoxOf(Points points);
+
+// The box around all pixels that are not 0, whatever rectangle the plane has; right and bottom lie one beyond.
+inline BK_Rect BoxOfMask(BK_Plane mask) {
+  mask.rect = {};
+  return BK_BoundingRectNotValue(&mask, 0);
+}
 
 // Finds regions, one at a time. One grower serves any number of regions in planes of its size.
 class RegionGrower {

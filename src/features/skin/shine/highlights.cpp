@@ -207,7 +207,7 @@ Result TreatRegion(const Face& face, Points points, int32_t reference) {
 bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmarks)[2], Face* face, Result* result) {
   constexpr uint8_t kSkinFrom = 16;
   const int64_t scale = image.width / std::max<int64_t>(skin.width, 1);
-  BK_Rect box = BK_BoundingRectNotValue(&skin, 0);
+  BK_Rect box = skin::BoxOfMask(skin);
   if (scale < 1 || BK_RectIsEmpty(box)) return false;
   int32_t shift = 0;
   while ((2 << shift) <= scale) ++shift;

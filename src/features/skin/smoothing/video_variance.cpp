@@ -2,6 +2,7 @@
 // fourth pixel.
 #include <algorithm>
 
+#include "features/skin/regions.h"
 #include "features/skin/smoothing/paths.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
@@ -122,7 +123,7 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   const BK_Plane& skin = context->skin_mask;
   const int64_t scale = context->work_scale;
   if (scale < 1 || (scale > 1 && scale % 2 != 0)) return kErrorInvalidArgument;
-  BK_Rect box = BK_BoundingRectNotValue(&skin, 0);
+  BK_Rect box = skin::BoxOfMask(skin);
   if (BK_RectIsEmpty(box)) return kOk;
   box = {box.left - 1, box.top - 1, box.right + 1, box.bottom + 1};
   BK_RectClip(&box, 0, 0, std::min(skin.width, luma->width / scale), std::min(skin.height, luma->height / scale));

@@ -48,7 +48,7 @@ Result DrawMouth(TMemHandle memory, const float (*landmarks)[2], const BK_Rect& 
   BK_PlaneFill(mouth, 0);
   Result result = BK_FillPolygonMask(memory, mouth, points, 8, 255);
   if (result != kOk || std::min(mouth->width, mouth->height) * factor <= 500) return result;
-  const BK_Rect box = BK_BoundingRectNotValue(mouth, 0);
+  const BK_Rect box = skin::BoxOfMask(*mouth);
   const int32_t side = std::min(box.right - box.left, box.bottom - box.top);
   if (side <= 20) return kOk;
   const int64_t window = std::min(side / 10, 3);

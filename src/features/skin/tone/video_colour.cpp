@@ -23,8 +23,10 @@ constexpr Shares SharesOf(double factor, int zero) {
 }
 constexpr Shares kRedFromV = SharesOf(1.402, 128), kGreenFromU = SharesOf(-0.344136, 128);
 constexpr Shares kGreenFromV = SharesOf(-0.714136, 128), kBlueFromU = SharesOf(1.772, 128);
-constexpr Shares kUFromRed = SharesOf(0.168736, 0), kUFromGreen = SharesOf(0.331264, 0), kUFromBlue = SharesOf(0.5, 0);
-constexpr Shares kVFromRed = SharesOf(0.5, 0), kVFromGreen = SharesOf(0.418688, 0), kVFromBlue = SharesOf(0.081312, 0);
+constexpr Shares kHalf = SharesOf(0.5, 0), kUFromRed = SharesOf(0.168736, 0), kVFromBlue = SharesOf(0.081312, 0);
+// Green takes what is left, so that grey stays grey.
+int32_t UOf(int32_t r, int32_t g, int32_t b) { return 128 - kUFromRed[r] - (kHalf[g] - kUFromRed[g]) + kHalf[b]; }
+int32_t VOf(int32_t r, int32_t g, int32_t b) { return 128 + kHalf[r] - (kHalf[g] - kVFromBlue[g]) - kVFromBlue[b]; }
 
 int32_t Byte(int32_t v) { return std::clamp(v, 0, 255); }
 int32_t Mix(int32_t a, int32_t b, int32_t weight) { return (a * (255 - weight) + b * weight) >> 8; }
@@ -87,8 +89,8 @@ class ColourTransform {
     c = {Mix(c.r, Mix(c.r, root_[c.r], mixed), t), Mix(c.g, Mix(c.g, root_[c.g], mixed), t),
          Mix(c.b, Mix(blue, root_[blue], mixed), t)};
 
-    *u = static_cast<uint8_t>(Byte(128 - kUFromRed[c.r] - kUFromGreen[c.g] + kUFromBlue[c.b]));
-    *v = static_cast<uint8_t>(Byte(128 + kVFromRed[c.r] - kVFromGreen[c.g] - kVFromBlue[c.b]));
+    *u = static_cast<uint8_t>(Byte(UOf(c.r, c.g, c.b)));
+    *v = static_cast<uint8_t>(Byte(VOf(c.r, c.g, c.b)));
   }
 
  private:

@@ -1,0 +1,269 @@
+// Blemishes, eye bags, teeth and shine on drawn faces.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "features/skin/blemish/deblemish.h"
+#include "features/skin/eyebag/depouch.h"
+#include "features/skin/eyebag/work_area.h"
+#include "features/skin/shine/anti_shine.h"
+#include "features/skin/smoothing/skin_soften.h"
+#include "features/skin/teeth/teeth_whiten.h"
+#include "tests/skin/faces.h"
+
+namespace {
+
+using Point = std::array<double, 2>;
+
+Point Between(const DrawnPicture& picture, int a, int b, double share = 0.5) {
+  const auto& p = picture.points.back();
+  return {p[a][0] * (1 - share) + p[b][0] * share, p[a][1] * (1 - share) + p[b][1] * share};
+}
+
+struct Stats {
+  double mean, texture;  // texture: deviation of the difference to the next pixel
+};
+
+Stats StatsAround(const Scene& scene, Point p, double inner, double outer) {
+  double sum = 0, count = 0, steps = 0;
+  for (int y = static_cast<int>(-outer); y <= outer; ++y)
+    for (int x = static_cast<int>(-outer); x <= outer; ++x) {
+      const double distance = std::hypot(x, y);
+      if (distance < inner || distance > outer) continue;
+      const int px = static_cast<int>(p[0]) + x, py = static_cast<int>(p[1]) + y, luma = scene.Luma(px, py);
+      const int step = luma - scene.Luma(px + 1, py);
+      sum += luma, count += 1, steps += step * step;
+    }
+  return {sum / count, std::sqrt(steps / count)};
+}
+
+// A face 1080 pixels wide.
+DrawnPicture LargeFace() {
+  DrawnPicture picture(1600, 1600);
+  picture.AddFace(-200, -300, 4);
+  AddTexture(&picture, 3);
+  return picture;
+}
+
+}  // namespace
+
+TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
+  DrawnPicture picture = LargeFace();
+  const Point spots[] = {Between(picture, 57, 93, 0.55), Between(picture, 75, 99, 0.45), Between(picture, 6, 93, 0.4),
+                         Between(picture, 30, 99, 0.4), Between(picture, 42, 47)};
+  const double radii[] = {8, 10, 12, 15, 9};
+  for (int i = 0; i < 5; ++i) AddSpot(&picture, spots[i][0], spots[i][1], radii[i], 25);
+  const Point kept[] = {Between(picture, 57, 63, 0.2), Between(picture, 93, 99, 0.3), Between(picture, 39, 45),
+                        Between(picture, 50, 54)};
+  for (int i = 0; i < 2; ++i) AddSpot(&picture, kept[i][0], kept[i][1], 8, 25);
+
+  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV}) {
+    Scene scene(format, picture.width, picture.height, FacesOf(picture));
+    Draw(picture, &scene);
+    double contrast[5];
+    for (int i = 0; i < 5; ++i)
+      contrast[i] = StatsAround(scene, spots[i], 2 * radii[i], 3 * radii[i]).mean -
+                    StatsAround(scene, spots[i], 0, radii[i] / 3).mean;
+    const std::vector<uint8_t> before = scene.LumaCopy();
+    Deblemish_SetRegionFlag(scene.ContextWithSkin(255), 1);
+    ASSERT_EQ(Deblemish_Process(scene.context(), scene.image(), scene.image()), kOk);
+    for (int i = 0; i < 5; ++i) {
+      const Stats around = StatsAround(scene, spots[i], 2 * radii[i], 3 * radii[i]);
+      const Stats inside = StatsAround(scene, spots[i], 0, radii[i] / 2);
+      EXPECT_GT(contrast[i], 15) << i;
+      EXPECT_LT(std::fabs(around.mean - inside.mean), 0.2 * contrast[i]) << i;
+      EXPECT_GT(inside.texture, 0.5 * around.texture) << i;
+      EXPECT_LT(inside.texture, 2 * around.texture) << i;
+    }
+    for (const Point& p : kept)
+      for (int y = -12; y <= 12; ++y)
+        for (int x = -12; x <= 12; ++x) {
+          const int px = static_cast<int>(p[0]) + x, py = static_cast<int>(p[1]) + y;
+          ASSERT_EQ(scene.Luma(px, py), before[static_cast<size_t>(py) * picture.width + px]) << px << " " << py;
+        }
+  }
+}
+
+TEST(EyeBags, TheBagIsLaidOnByTheCorners) {
+  Scene scene(BK_FMT_NV21, 800, 600);
+  const depouch::Eye eye = {true, {300, 200}, {400, 200}, {350, 215}, {}};
+  depouch::WorkArea area;
+  ASSERT_EQ(depouch::FindStrongArea(nullptr, eye, scene.frame(), &area), kOk);
+  EXPECT_EQ(area.key.left_end.x, 275);
+  EXPECT_EQ(area.key.right_end.x, 435);
+  EXPECT_EQ(area.key.upper.y, 250);
+  EXPECT_EQ(area.key.lower.y, 300);
+  EXPECT_EQ(area.rect.left % 16, 0);
+}
+
+TEST(EyeBags, BothEyesGetLighter) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  const Point bags[] = {Between(picture, 66, 93, 0.15), Between(picture, 78, 99, 0.15)};
+  for (const Point& bag : bags) AddSpot(&picture, bag[0], bag[1], 40, 25);
+  for (const int64_t mode : {1, 0}) {
+    Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+    Draw(picture, &scene);
+    const double before[2] = {StatsAround(scene, bags[0], 0, 8).mean, StatsAround(scene, bags[1], 0, 8).mean};
+    const int64_t levels[10] = {60}, modes[10] = {mode};
+    Depouch_SetLevels(scene.context(), levels);
+    Depouch_SetModes(scene.context(), modes);
+    ASSERT_EQ(Depouch_Process(scene.context(), scene.image(), scene.image()), kOk);
+    for (int i = 0; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + 3) << mode << i;
+  }
+}
+
+TEST(Teeth, YellowTurnsWhiteAndLipsStay) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  const Point mouth = Between(picture, 107, 111), lip = Between(picture, 102, 110, 0.3);
+  for (int y = -8; y <= 8; ++y)
+    for (int x = -60; x <= 60; ++x)
+      picture.Set(static_cast<int>(mouth[0]) + x, static_cast<int>(mouth[1]) + y, 0xD8CC98);
+  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+    Scene scene(format, 1024, 1024, FacesOf(picture));
+    Draw(picture, &scene);
+    const auto at = [&](Point p) { return scene.Pixel(static_cast<int64_t>(p[0]), static_cast<int64_t>(p[1])); };
+    const uint32_t tooth = at(mouth), before = at(lip);
+    const int64_t levels[10] = {60};
+    TeethWhiten_SetLevels(scene.context(), levels);
+    ASSERT_EQ(TeethWhiten_Process(scene.context(), scene.image(), scene.image()), kOk);
+    EXPECT_GT(at(mouth) >> 16, (tooth >> 16) + 5);
+    EXPECT_GT(at(mouth) >> 8 & 255, (tooth >> 8 & 255) + 5);
+    EXPECT_LE(at(mouth) >> 8 & 255, 130u);
+    EXPECT_EQ(at(lip), before);
+  }
+}
+
+// Pixels are counted at half the picture's size.
+TEST(Shine, HighlightsOfNinePixelsStayAndOfTenGo) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  const Point middles[2] = {Between(picture, 63, 93), Between(picture, 69, 99)};
+  const auto corner = [&](int i, int axis) { return static_cast<int>(middles[i][axis]) & ~1; };
+  for (int i = 0; i < 2; ++i)
+    for (int y = 0; y < 6; ++y)
+      for (int x = 0; x < 6 + 2 * i; ++x)  // three by three; and four by three without two corners
+        if (i == 0 || ((x < 6 || y > 1) && (x > 1 || y < 4))) picture.Set(corner(i, 0) + x, corner(i, 1) + y, 0xFFF0F0);
+  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Draw(picture, &scene);
+  const int64_t levels[10] = {100};
+  AntiShine_SetLevels(scene.ContextWithSkin(255), levels);
+  ASSERT_EQ(AntiShine_Process(scene.context(), scene.image(), scene.image()), kOk);
+  EXPECT_GT(scene.Luma(corner(0, 0) + 2, corner(0, 1) + 2), 235);
+  EXPECT_LT(scene.Luma(corner(1, 0) + 2, corner(1, 1) + 2), 200);
+}
+
+namespace {
+
+struct Feature {
+  const char* name;
+  Result (*run)(CorvaneContext*, const EngineImage*, const int64_t* levels);
+};
+constexpr int64_t kStrong[10] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+const Feature kFeatures[] = {
+    {"smoothing",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       SkinSoften_SetMode(c, 1);
+       SkinSoften_SetColor(c, 0x4B644B);
+       SkinSoften_SetGlobalLevel(c, 0);
+       SkinSoften_SetLevels(c, levels);
+       return SkinSoften_Process(c, i, i);
+     }},
+    {"eye bags",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       Depouch_SetLevels(c, levels);
+       Depouch_SetModes(c, kStrong);
+       return Depouch_Process(c, i, i);
+     }},
+    {"lower lids",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       LyingSilkworm_SetLevels(c, levels);
+       return LyingSilkworm_Process(c, i, i);
+     }},
+    {"teeth",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       TeethWhiten_SetLevels(c, levels);
+       return TeethWhiten_Process(c, i, i);
+     }},
+    {"shine",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       AntiShine_SetLevels(c, levels);
+       return AntiShine_Process(c, i, i);
+     }},
+    {"blemishes", [](CorvaneContext* c, const EngineImage* i, const int64_t*) { return Deblemish_Process(c, i, i); }},
+};
+
+double ChangeIn(const Scene& scene, const std::vector<uint8_t>& before, const std::array<int32_t, 4>& rect) {
+  const int width = const_cast<Scene&>(scene).frame().width, height = const_cast<Scene&>(scene).frame().height;
+  double sum = 0, count = 0;
+  for (int y = std::max(rect[1], 0); y < std::min(rect[3], height); ++y)
+    for (int x = std::max(rect[0], 0); x < std::min(rect[2], width); ++x, count += 1)
+      sum += std::abs(scene.Luma(x, y) - before[static_cast<size_t>(y) * width + x]);
+  return sum / std::max(count, 1.0);
+}
+
+}  // namespace
+
+// A face that cannot be treated, and one at level 0, stand before the one that wants it.
+TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
+  DrawnPicture flat(1600, 800);
+  DrawnPicture& picture = flat;
+  picture.AddFace(0, 300, 0.5);
+  picture.AddFace(100, 0, 1.5);
+  picture.AddFace(850, 0, 1.5);
+  for (int i = 1; i < 3; ++i) {
+    const auto& p = picture.points[i];
+    AddSpot(&picture, p[66][0], p[66][1] + 20, 25, 30);
+    AddSpot(&picture, (p[63][0] + p[93][0]) / 2, (p[63][1] + p[93][1]) / 2, 20, -30);
+    for (int x = -30; x <= 30; ++x)
+      for (int y = -4; y <= 4; ++y)
+        picture.Set(static_cast<int>(p[107][0]) + x, static_cast<int>(p[107][1] + p[111][1]) / 2 + y, 0xD8CC98);
+  }
+  DrawnPicture textured = flat;
+  AddTexture(&textured, 6);
+  std::vector<SceneFace> faces = FacesOf(picture);
+  faces[0].points.resize(106);
+  for (const Feature& feature : kFeatures) {
+    SCOPED_TRACE(feature.name);
+    Scene scene(BK_FMT_NV21, 1600, 800, faces);
+    Draw(std::string(feature.name) == "shine" ? flat : textured, &scene);
+    const std::vector<uint8_t> before = scene.LumaCopy();
+    const int64_t levels[10] = {80, 0, 80};
+    ASSERT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
+    const double spared = ChangeIn(scene, before, faces[1].rect), treated = ChangeIn(scene, before, faces[2].rect);
+    EXPECT_GT(treated, 0.001);
+    const bool has_levels = std::string(feature.name) != "blemishes";
+    EXPECT_LT(has_levels ? spared : 0, 0.4 * treated);
+  }
+}
+
+TEST(SkinFaces, FacesMayReachOutOfTheFrame) {
+  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV})
+    for (const auto& [x, y] : {std::pair{-190, 20}, {330, 20}, {60, -190}, {60, 150}, {-150, -150}, {350, 180}}) {
+      DrawnPicture picture(642, 482);
+      picture.AddFace(x, y, 1);
+      AddTexture(&picture, 5);
+      for (const Feature& feature : kFeatures) {
+        SCOPED_TRACE(testing::Message() << feature.name << " at " << x << ", " << y);
+        Scene scene(format, 642, 482, FacesOf(picture));
+        Draw(picture, &scene);
+        const int64_t levels[10] = {100};
+        EXPECT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
+      }
+    }
+}
+
+TEST(SkinFaces, WithoutLevelsNothingHappens) {
+  DrawnPicture picture(640, 480);
+  picture.AddFace(64, 0, 1);
+  const int64_t none[10] = {};
+  for (const Feature& feature : kFeatures) {
+    if (std::string(feature.name) == "blemishes") continue;  // has no levels
+    Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
+    Draw(picture, &scene);
+    const std::vector<uint8_t> before = scene.LumaCopy();
+    EXPECT_EQ(feature.run(scene.context(), scene.image(), none), kOk);
+    EXPECT_EQ(scene.LumaCopy(), before) << feature.name;
+  }
+}

@@ -1,0 +1,43 @@
+// Drawn faces as scenes: skin with a fine texture, everything else as drawn.
+#pragma once
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "tests/skin/scene.h"
+#include "tools/common/drawn_face.h"
+
+inline std::vector<SceneFace> FacesOf(const DrawnPicture& picture) {
+  std::vector<SceneFace> faces;
+  for (size_t i = 0; i < picture.points.size(); ++i)
+    faces.push_back({picture.rects[i], {picture.points[i].begin(), picture.points[i].end()}});
+  return faces;
+}
+
+// Noise of up to `amplitude` levels either way on all skin.
+inline void AddTexture(DrawnPicture* picture, int amplitude, uint32_t seed = 1) {
+  std::mt19937 random(seed);
+  for (int y = 0; y < picture->height; ++y)
+    for (int x = 0; x < picture->width; ++x) {
+      if (picture->At(x, y) != DrawnPicture::kSkin) continue;
+      const int change = static_cast<int>(random() % (2 * amplitude + 1)) - amplitude;
+      uint8_t* pixel = &picture->bgr[(static_cast<size_t>(y) * picture->width + x) * 3];
+      for (int c = 0; c < 3; ++c) pixel[c] = static_cast<uint8_t>(std::clamp(pixel[c] + change, 0, 255));
+    }
+}
+
+// A spot with a soft edge, `depth` levels darker in its middle (lighter, when negative).
+inline void AddSpot(DrawnPicture* picture, double x, double y, double radius, double depth) {
+  const int reach = static_cast<int>(2 * radius);
+  for (int j = -reach; j <= reach; ++j)
+    for (int i = -reach; i <= reach; ++i) {
+      const int px = static_cast<int>(x) + i, py = static_cast<int>(y) + j;
+      if (px < 0 || py < 0 || px >= picture->width || py >= picture->height) continue;
+      const double weight = std::exp(-2.0 * (i * i + j * j) / (radius * radius));
+      uint8_t* pixel = &picture->bgr[(static_cast<size_t>(py) * picture->width + px) * 3];
+      for (int c = 0; c < 3; ++c) pixel[c] = static_cast<uint8_t>(std::clamp(pixel[c] - depth * weight, 0.0, 255.0));
+    }
+}
+
+inline void Draw(const DrawnPicture& picture, Scene* scene) { scene->SetBgr(picture.bgr.data(), 3 * picture.width); }

@@ -1,0 +1,149 @@
+// Skin tone, automatic skin tone and foundation.
+#include <gtest/gtest.h>
+
+#include "features/skin/tone/auto_tone.h"
+#include "features/skin/tone/foundation.h"
+#include "features/skin/tone/skin_tone.h"
+#include "features/skin/tone/still_tone.h"
+#include "kit/mask.h"
+#include "tests/skin/faces.h"
+#include "tests/skin/planes.h"
+
+namespace {
+
+constexpr int kYuv[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV};
+
+}  // namespace
+
+TEST(SkinTone, GreyStaysGreyAndTheCurveLiftsTheMiddle) {
+  struct {
+    uint64_t mode;
+    uint32_t brightness, fairness, vibrance, rosiness;
+    int luma;  // what 128 becomes
+  } const kCases[] = {{kVideoMode, 100, 0, 0, 0, 168},
+                      {kVideoMode, 0, 0, 0, 50, 128},
+                      {kStillMode, 0, 50, 0, 50, 128},
+                      {kStillMode, 100, 0, 0, 0, 168}};
+  for (const auto& row : kCases)
+    for (const int format : kYuv) {
+      SCOPED_TRACE(testing::Message() << std::hex << format << " mode " << row.mode);
+      Scene scene(static_cast<uint32_t>(format), 320, 240, {}, row.mode);
+      SkinTone_SetParams(scene.context(), row.brightness, 0, row.fairness, row.vibrance, row.rosiness, 0, 0);
+      ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+      for (const int x : {0, 100, 319}) EXPECT_EQ(scene.Pixel(x, 120), static_cast<uint32_t>(row.luma << 16 | 0x8080));
+    }
+}
+
+TEST(SkinTone, VideoLeavesTheCurveToSmoothing) {
+  Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
+  SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1);
+  ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+  EXPECT_EQ(scene.Luma(10, 10), 128);
+}
+
+namespace {
+
+using Colour = std::array<int, 3>;  // B, G, R
+
+// Moves the colours of one family: yellows (blue is the smallest) or reds (red is the largest).
+Colour Corrected(Colour p, bool yellows, int mask, const Colour& percent) {
+  const auto [b, g, r] = p;
+  if (yellows ? !(b < g && b < r) : !(r > b && r > g)) return p;
+  const int difference = yellows ? std::min(g, r) - b : r - std::max(g, b);
+  const int amount = (((255 * mask + 128) >> 8) * difference + 128) >> 8;
+  for (int c = 0; c < 3; ++c) {
+    const int gain = 256 * percent[c] / 100, t = (amount * (256 - p[c])) >> 8;
+    p[c] = std::clamp(p[c] + ((gain > 0 ? gain * t : gain * std::min(t, amount - t)) >> 8), 0, 255);
+  }
+  return p;
+}
+
+}  // namespace
+
+TEST(SkinTone, CorrectsYellowsAndReds) {
+  struct {
+    int64_t redness, fairness, rosiness;
+    int yellows, reds;  // what is left of the two at this redness
+  } const kCases[] = {{0, 100, 0, 100, 0}, {0, 0, 100, 0, 100}, {0, 50, 30, 50, 30}, {100, 100, 100, 50, 20}};
+  constexpr int kWidth = 77, kHeight = 50;
+  const TestPlane noise = TestPlane::Noise(3 * kWidth, kHeight, 7), skin = TestPlane::Noise(kWidth, kHeight, 8);
+  const TestPlane weight = TestPlane::Noise(kWidth, kHeight, 9);
+  for (const auto& row : kCases) {
+    SkinToneStillState state = {};
+    state.skin = OwnedPlane(nullptr, kWidth, kHeight);
+    state.weight = OwnedPlane(nullptr, kWidth, kHeight);
+    BK_PlaneCopy(skin.get(), state.skin.get());
+    BK_PlaneCopy(weight.get(), state.weight.get());
+    for (int i = 0; i < 256; ++i) state.luma_table[i] = static_cast<uint8_t>(i);
+    state.redness = row.redness;
+    state.fairness = row.fairness;
+    state.rosiness = row.rosiness;
+    OwnedImage image(nullptr, BK_FMT_BGR, kWidth, kHeight);
+    BK_CopyRows(image->buffer, image->pitch[0], noise.get()->data, noise.get()->pitch, 3 * kWidth, kHeight);
+    ASSERT_EQ(SkinTone_ApplyStill(nullptr, nullptr, state, *image), kOk);
+    int wrong = 0;
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kWidth; ++x) {
+        Colour p = {noise.at(3 * x, y), noise.at(3 * x + 1, y), noise.at(3 * x + 2, y)};
+        p = Corrected(p, true, skin.at(x, y), {row.yellows, row.yellows / 2, 0});
+        p = Corrected(p, false, weight.at(x, y), {0, -(row.reds / 5), row.reds});
+        const uint8_t* out = image->buffer + y * image->pitch[0] + 3 * x;
+        wrong += out[0] != p[0] || out[1] != p[1] || out[2] != p[2];
+      }
+    EXPECT_EQ(wrong, 0) << row.fairness << " " << row.rosiness;
+  }
+}
+
+TEST(SkinTone, RednessFollowsTheSkin) {
+  EXPECT_EQ(SkinTone_RednessScore(0x806E93), 0);  // V below 148
+  EXPECT_EQ(SkinTone_RednessScore(0x806CA0), 0);  // U below 110
+  EXPECT_GT(SkinTone_RednessScore(0x4072A0), SkinTone_RednessScore(0xC072A0));
+}
+
+TEST(AutoSkinTone, BlackLevelMovesHalfwayInEveryFrame) {
+  int32_t level = -1;
+  for (const auto& [found, wanted] : {std::pair{10, 10}, {40, 25}, {40, 32}, {40, 36}}) {
+    level = AutoSkinTone_SmoothBlackLevel(level, found);
+    EXPECT_EQ(level, wanted);
+  }
+}
+
+TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
+  DrawnPicture picture(640, 480);
+  picture.AddFace(64, 0, 1);
+  for (const int64_t still : {0, 1}) {
+    Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture), still != 0 ? kStillMode : kVideoMode);
+    Draw(picture, &scene);
+    const uint32_t before = scene.Pixel(320, 240);
+    const int64_t none[10] = {};
+    SkinTone_SetAutoParams(scene.ContextWithSkin(255), none, 100, 100, 1, still, 0);
+    ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
+    EXPECT_GT(scene.Pixel(320, 240) & 255, before & 255);
+  }
+}
+
+TEST(Foundation, LeavesTeethAndEyesAlone) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Draw(picture, &scene);
+  const auto centre = [&](int a, int b) {
+    const auto& p = picture.points[0];
+    return std::array{static_cast<int>(p[a][0] + p[b][0]) / 2, static_cast<int>(p[a][1] + p[b][1]) / 2};
+  };
+  const auto mouth = centre(93, 99), eye = centre(57, 63), cheek = centre(63, 93);
+  const auto at = [&](const std::array<int, 2>& p) { return scene.Pixel(p[0], p[1]); };
+  const uint32_t before[3] = {at(mouth), at(eye), at(cheek)};
+  const int64_t levels[10] = {100};
+  Foundation_SetParams(scene.ContextWithSkin(255), 0xABD7EF, levels, 0);
+  ASSERT_EQ(Foundation_Process(scene.context(), scene.image()), kOk);
+  const auto distance = [](uint32_t a, uint32_t b) {
+    int sum = 0;
+    for (int shift = 0; shift < 24; shift += 8)
+      sum += std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255));
+    return sum;
+  };
+  EXPECT_LE(distance(at(mouth), before[0]), 4);
+  EXPECT_LE(distance(at(eye), before[1]), 4);
+  EXPECT_GT(distance(at(cheek), before[2]), 15);
+}

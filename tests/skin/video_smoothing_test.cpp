@@ -1,0 +1,67 @@
+// Smoothing of video frames, and the table behind it.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "features/skin/smoothing/skin_soften.h"
+#include "features/skin/smoothing/tone_table.h"
+#include "tests/skin/scene.h"
+#include "tests/skin/structures.h"
+
+TEST(SkinToneTable, WeightsHaveTheirShape) {
+  const uint8_t(*weights)[256] = SkinSoften_LutWeights();
+  ASSERT_NE(weights, nullptr);
+  constexpr int kRows[][5] = {{16, 25, 18, 1, 0},   {50, 74, 40, 4, 0},      {100, 131, 66, 6, 0},
+                              {128, 157, 78, 7, 0}, {200, 215, 107, 15, 15}, {255, 255, 127, 127, 127}};
+  for (const auto& [p, plateau, own, above, white] : kRows) {
+    EXPECT_EQ(weights[p][0], plateau) << p;
+    EXPECT_EQ(weights[p][p], own) << p;
+    EXPECT_EQ(weights[p][std::min(p + 32, 255)], above) << p;
+    EXPECT_EQ(weights[p][255], white) << p;
+  }
+}
+
+TEST(SkinVideoSmoothing, TakesDetailByLevel) {
+  struct {
+    int64_t level;
+    double left;
+  } const kCases[] = {{35, 0.72}, {100, 0.1}};
+  constexpr int kWidth = 1280, kHeight = 720;
+  const Field detail = Structures(kWidth, kHeight, 2);
+  for (const auto& row : kCases)
+    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV}) {
+      Scene scene(format, kWidth, kHeight, {}, kVideoMode);
+      scene.SetLuma([&](int x, int y) {
+        return static_cast<int>(std::lround(165 + detail[static_cast<size_t>(y) * kWidth + x]));
+      });
+      SkinSoften_SetMode(scene.context(), 0);
+      SkinSoften_SetLevels(scene.context(), &row.level);
+      scene.context()->skintone.softenHandOver = 1;
+      ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
+      EXPECT_EQ(scene.context()->skintone.softenHandOver, 0);
+      EXPECT_NEAR(ShareLeft(detail, scene.LumaCopy()), row.left, 0.06) << "level " << row.level;
+    }
+}
+
+TEST(SkinSmoothing, EveryModeActsOnBothRoads) {
+  for (const uint64_t road : {kStillMode, kVideoMode})
+    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV})
+      for (int64_t mode = 0; mode < 4; ++mode) {
+        SCOPED_TRACE(testing::Message() << std::hex << road << " " << format << " mode " << mode);
+        Scene scene(format, 640, 480, {}, road);
+        const auto picture = [](int x, int y) { return 150 + (x * 7 + y * 13) % 11 - 5 + (x / 40 % 2) * 6; };
+        scene.SetLuma(picture);
+        const std::vector<uint8_t> before = scene.LumaCopy();
+        CorvaneContext* context = scene.ContextWithSkin(255);
+        const int64_t none = 0, level = 60;
+        SkinSoften_SetMode(context, mode);
+        SkinSoften_SetColor(context, 0x4B644B);
+        EXPECT_EQ(SkinSoften_SetGlobalLevel(context, 0), kOk);
+        SkinSoften_SetLevels(context, &none);
+        ASSERT_EQ(SkinSoften_Process(context, scene.image(), scene.image()), kOk);
+        EXPECT_EQ(scene.LumaCopy(), before);
+        SkinSoften_SetLevels(context, &level);
+        ASSERT_EQ(SkinSoften_Process(context, scene.image(), scene.image()), kOk);
+        EXPECT_NE(scene.LumaCopy(), before);
+      }
+}
