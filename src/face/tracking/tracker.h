@@ -23,7 +23,6 @@ inline constexpr int32_t kLtNoImage = 0xF007;   // no picture, or a pixel format
 inline constexpr int32_t kLtFaceLost = 0xF008;  // the landmark networks see no face where the detector saw one
 inline constexpr int32_t kLtNoFace = 0xF009;    // nobody in the picture
 inline constexpr int32_t kLtDetector = 0xF00A;  // plus 16 times the detector's code
-inline constexpr int32_t kLtNoDetector = 0xF04A;
 
 inline constexpr int32_t kLtMaxFaces = 10;
 inline constexpr int32_t kLtPoints = 226;

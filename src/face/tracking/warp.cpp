@@ -159,28 +159,40 @@ struct Source {
   int64_t pitch, step;
 };
 
-template <typename Pixel>
-void WarpRow(uint8_t* out, int64_t count, const Pixel& pixel, const Source& source, int64_t x, int64_t y, int64_t dx,
-             int64_t dy, int32_t n) {
-  Block block;
-  block.dx = static_cast<uint32_t>(dx);
-  block.dy = static_cast<uint32_t>(dy);
-  const uint8_t* data = source.data - n / 2 * (source.pitch + source.step);
-  for (; count > 0; count -= kBlock, out += kBlock) {
-    const auto now = static_cast<int32_t>(std::min<int64_t>(count, kBlock));
-    block.x = static_cast<uint32_t>(x);
-    block.y = static_cast<uint32_t>(y);
-    for (int32_t i = 0; i < now; ++i, x += dx, y += dy) {
-      const uint8_t* p = data + (y >> 16) * source.pitch + (x >> 16) * source.step;
-      if (n == 1) {
-        block.pixels[0][0][i] = pixel.template Take<2>(p) | pixel.template Take<2>(p + source.pitch) << 16;
-        continue;
-      }
-      for (int32_t row = 0; row <= n; ++row, p += source.pitch) {
-        block.pixels[row][0][i] = pixel.template Take<4>(p);
-        if (n == 5) block.pixels[row][1][i] = pixel.template Take<4>(p + 2 * source.step);
+struct Walk {
+  int64_t x, y, dx, dy;  // 16.16 fixed point
+};
+
+// Reads what `count` crop pixels need, with kSamples x kSamples samples each.
+template <int kSamples, typename Pixel>
+void Gather(const Pixel& pixel, const Source source, Walk walk, int32_t count, Block* block) {
+  const uint8_t* const data = source.data - kSamples / 2 * (source.pitch + source.step);
+  for (int32_t i = 0; i < count; ++i, walk.x += walk.dx, walk.y += walk.dy) {
+    const uint8_t* p = data + (walk.y >> 16) * source.pitch + (walk.x >> 16) * source.step;
+    if constexpr (kSamples == 1) {
+      block->pixels[0][0][i] = pixel.template Take<2>(p) | pixel.template Take<2>(p + source.pitch) << 16;
+    } else {
+      for (int row = 0; row <= kSamples; ++row, p += source.pitch) {
+        block->pixels[row][0][i] = pixel.template Take<4>(p);
+        if (kSamples == 5) block->pixels[row][1][i] = pixel.template Take<4>(p + 2 * source.step);
       }
     }
+  }
+}
+
+template <typename Pixel>
+void WarpRow(uint8_t* out, int64_t count, const Pixel& pixel, const Source& source, Walk walk, int32_t n) {
+  const auto gather = n == 1 ? Gather<1, Pixel> : n == 3 ? Gather<3, Pixel> : Gather<5, Pixel>;
+  Block block;
+  block.dx = static_cast<uint32_t>(walk.dx);
+  block.dy = static_cast<uint32_t>(walk.dy);
+  for (; count > 0; count -= kBlock, out += kBlock) {
+    const auto now = static_cast<int32_t>(std::min<int64_t>(count, kBlock));
+    block.x = static_cast<uint32_t>(walk.x);
+    block.y = static_cast<uint32_t>(walk.y);
+    gather(pixel, source, walk, now, &block);
+    walk.x += now * walk.dx;
+    walk.y += now * walk.dy;
     uint8_t grey[kBlock];
     HWY_DYNAMIC_DISPATCH(Samples)(block, n, now, grey);
     std::copy_n(grey, now, out);
@@ -215,7 +227,7 @@ void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, co
     if (count <= 0) continue;
     uint8_t* out = crop + static_cast<int64_t>(v) * side + from;
     const auto warp = [&](const auto& reader) {
-      WarpRow(out, count, reader, source, x + from * dx, y + from * dy, dx, dy, n);
+      WarpRow(out, count, reader, source, {x + from * dx, y + from * dy, dx, dy}, n);
     };
     if (colour)
       warp(pixel);
