@@ -297,7 +297,7 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
   EXPECT_EQ(object->GetFeatureColor(207), 0u);
 }
 
-TEST(ImageObject, RunsOutOfMemoryWithoutHarm) {
+TEST(ImageObjectSlow, RunsOutOfMemoryWithoutHarm) {
   // Every allocation on the way fails once.
   const FaceFindings found = OneFace(200);
   std::vector<uint8_t> model(1000, 1);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <thread>
@@ -256,6 +257,8 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
       if (round % 50 == 0) Process(object, Frame(1), out);
       ASSERT_EQ(object->Uninit(), 0);
     }
+    for (int wait = 0; wait < 1000 && Threads() != threads; ++wait)  // the system takes a moment after a join
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(Threads(), threads);
   }
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);

@@ -57,7 +57,7 @@ TEST(Configuration, WriterAndParserAgree) {
         entry.material.planes.assign(planes, std::vector<uint8_t>(static_cast<size_t>(width * height), 200));
       }
       writer.Entry(row->tag, entry.state, entry.level, entry.colours, row->slot != 0 ? &entry.material : nullptr,
-                   "look " + std::to_string(row->tag));
+                   std::to_string(row->tag) + " look");
       all.push_back(entry);
     }
     const Engine engine = MakeEngine();
@@ -86,7 +86,7 @@ TEST(Configuration, WriterAndParserAgree) {
       EXPECT_EQ(material->image.height, entry.material.height);
       EXPECT_EQ(material->image.plane[entry.material.planes.size() - 1][0], 200);
       EXPECT_EQ(material->points[1][1], -4);
-      EXPECT_STREQ(Nimbrel_GetTemplateName(nullptr, material), ("look " + std::to_string(row.tag)).c_str());
+      EXPECT_STREQ(Nimbrel_GetTemplateName(nullptr, material), (std::to_string(row.tag) + " look").c_str());
     }
   }
 }
