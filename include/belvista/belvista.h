@@ -186,11 +186,13 @@ class Belvista_Algorithm {
   virtual void SetFeatureColor(int32_t feature_id, uint32_t colour) = 0;
   virtual uint32_t GetFeatureColor(int32_t feature_id) = 0;
 
-  // Retouches `source` into `destination`, a picture of the same format and size, which may be the same one.
-  // `faces_in`, `faces_out` and `attributes` may be null. `orientation`: degrees by which the picture is turned, 0, 90,
-  // 180 or 270. Returns 0 done (also when no face was found), 2 bad argument, 3 this picture cannot be processed,
-  // 5 not initialised, -102 destination of another size, -201 out of memory, or another negative code. After a failure
-  // the destination holds the source where the format can be copied.
+  // Retouches `source` into `destination`, which has its size and may be the same picture. The image object also takes
+  // a destination of another format. `faces_in`, `faces_out` and `attributes` may be null. `orientation`: degrees by
+  // which the picture is turned, 0, 90, 180 or 270.
+  // Returns 0 done (also when no face was found), 2 bad argument, 3 this picture cannot be processed, 5 not
+  // initialised, -102 destination of another size or of a format that cannot be reached, -201 out of memory, or another
+  // negative code. After 3, 5 and negative codes other than -102 the destination holds the source, where its format can
+  // be copied.
   virtual int32_t Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in, FaceList* faces_out,
                           FaceAttrList* attributes, uint32_t orientation) = 0;
 

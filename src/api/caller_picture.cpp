@@ -78,11 +78,13 @@ int32_t CheckPictures(const ImageDesc* source, const ImageDesc* destination, boo
   return road == Road::kCopied || too_large ? kPublicCannotProcess : kOk;
 }
 
-void CopyIfAlike(const ImageDesc& source, const ImageDesc& destination) {
-  if (RoadOf(source.format) != Road::kRefused && source.format == destination.format &&
-      source.width == destination.width && source.height == destination.height && imgconv::IsComplete(source) &&
-      imgconv::IsComplete(destination))
-    imgconv::CopyRows(source, destination);
+bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination) {
+  if (RoadOf(source.format) == Road::kRefused || source.format != destination.format ||
+      source.width != destination.width || source.height != destination.height || !imgconv::IsComplete(source) ||
+      !imgconv::IsComplete(destination))
+    return false;
+  imgconv::CopyRows(source, destination);
+  return true;
 }
 
 void ShareEvenPart(ImageDesc* one, ImageDesc* other) {

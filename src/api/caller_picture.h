@@ -18,8 +18,8 @@ Road RoadOf(uint32_t format);
 // What Process answers before any work, from the two records alone: 0, kPublicInvalidArgument, kErrorOtherWidth or
 // kPublicCannotProcess. Nothing is written.
 int32_t CheckPictures(const ImageDesc* source, const ImageDesc* destination, bool one_format);
-// Copies between pictures of one known format and size when both are complete; else nothing happens.
-void CopyIfAlike(const ImageDesc& source, const ImageDesc& destination);
+// Copies between pictures of one known format and size when both are complete; else nothing happens. True: copied.
+bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination);
 
 // True when the picture has a part with whole chroma samples to work on.
 inline bool HasEvenPart(const ImageDesc& picture) {

@@ -174,7 +174,7 @@ int32_t Belvista_Image_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
   if (result == kOk) {
     const bool whole_samples = HasEvenPart(*source) && HasEvenPart(*destination);
     if (!whole_samples)
-      CopyIfAlike(*source, *destination);
+      result = CopyIfAlike(*source, *destination) ? kOk : kPublicCannotProcess;
     else if (source->format != destination->format)
       result = ProcessAcross(*source, *destination, orientation, &plan);
     else if (RoadOf(source->format) == Road::kDirect)

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "engine/config.h"
 
 namespace {
@@ -33,6 +35,19 @@ TEST(ParamStore, LevelsAndStates) {
     store.SetLevel(c.id, c.level, c.face);
     EXPECT_EQ(store.GetLevel(c.id, c.face), c.stored) << c.id << " " << c.level;
     EXPECT_EQ(StateOf(*store.Settings(), c.block), c.state) << c.id << " " << c.level;
+  }
+}
+
+TEST(ParamStore, EveryFeatureReadsBack) {
+  constexpr int32_t kNone[] = {202, 206, 209, 224, 226, 229, 230, 250, 252,
+                               263, 264, 302, 303, 304, 305, 306, 307, 309};
+  for (int32_t id = 190; id < 330; ++id) {
+    Belvista_ParamStore store;
+    store.SetLevel(id, 33, 2);
+    const bool none = id < 201 || id > 315 || (id >= 235 && id <= 249) || (id >= 256 && id <= 261) ||
+                      (id >= 266 && id <= 268) || (id >= 272 && id <= 278) || id == 285 ||
+                      std::find(std::begin(kNone), std::end(kNone), id) != std::end(kNone);
+    EXPECT_EQ(store.GetLevel(id, 2), none ? 0 : id == 214 || id == 315 ? 1 : 33) << id;
   }
 }
 
