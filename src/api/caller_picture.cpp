@@ -132,8 +132,5 @@ int32_t Bridge::FromWork(const ImageDesc& work, ImageDesc picture) {
 
 int32_t Bridge::MergeHome(const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
                           ImageDesc destination) {
-  const int32_t result = CVT_MergeChange(Context(), &source, &before, &after, &destination);
-  if (result != kErrorInvalidArgument) return result;
-  imgconv::CopyRows(source, destination);  // TODO: only until CVT_MergeChange is there
-  return FromWork(after, CVT_EvenPart(destination));
+  return CVT_MergeChange(Context(), &source, &before, &after, &destination);
 }

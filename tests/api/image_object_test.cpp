@@ -70,13 +70,7 @@ constexpr FormatCase kFormats[] = {
     {0xe01, Expected::kRefused},   {0x0, Expected::kRefused},     {0x1234, Expected::kRefused},
 };
 
-bool MergeIsThere() {
-  TestPicture bgr(BELVISTA_BGR888, 4, 4, 0, 1), work(BELVISTA_NV21, 4, 4, 0, 1);
-  return CVT_MergeChange(nullptr, &bgr.desc, &work.desc, &work.desc, &bgr.desc) == 0;
-}
-
 TEST(ImageObject, EveryFormatComesBackUntouchedWhenNothingWasRetouched) {
-  if (!MergeIsThere()) GTEST_SKIP();
   for (const bool face : {false, true}) {
     const FaceFindings found = face ? QuietFace() : FaceFindings();
     const Object object = Make(&found);
@@ -115,7 +109,6 @@ void PaintMark(ImageDesc& picture) {
 }
 
 TEST(ImageObject, OnlyWhatAFeatureTouchedChanges) {
-  if (!MergeIsThere()) GTEST_SKIP();
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);
   for (const FormatCase& c : kFormats) {
