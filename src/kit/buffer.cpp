@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
+#include "imgconv/rows.h"
 #include "kit/convert.h"
-#include "kit/layout.h"
 #include "kit/resize.h"
+#include "kit/strips.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -73,23 +74,22 @@ Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_
 
 namespace {
 
-// The curve of a sample x whose reference is t, mixed with x by `weight` of 256.
-uint8_t Lighten(uint32_t x, uint32_t t, uint32_t weight) {
-  const uint32_t light = 255 - (255 - x) * (255 - (x * t >> 8)) / 255;
-  return static_cast<uint8_t>((x * (256 - weight) + light * weight + 128) >> 8);
-}
-
 // The darker a pixel, the more: its reference is what its brightest sample lacks to white.
-void LightenPixels(const kit::Pixels& pixels, const BK_Plane* mask, uint32_t weight) {
-  const int64_t samples = pixels.layout->components;
-  for (int64_t y = 0; y < pixels.height; ++y) {
-    uint8_t* pixel = pixels.plane[0] + y * pixels.pitch[0];
-    for (int64_t x = 0; x < pixels.width; ++x, pixel += samples) {
-      const uint32_t here = mask != nullptr ? weight * mask->data[y * mask->pitch + x] >> 8 : weight;
-      const uint32_t reference = 255u - *std::max_element(pixel, pixel + samples);
-      for (int64_t i = 0; i < samples; ++i) pixel[i] = Lighten(pixel[i], reference, here);
+void LightenPixels(const kit::Pixels& pixels, const BK_Plane* mask, int32_t strength) {
+  const bool grey = pixels.layout->components == 1;
+  kit::Strip strip;
+  uint8_t reference[kit::kStripPixels];
+  for (int64_t y = 0; y < pixels.height; ++y)
+    for (int64_t x = 0; x < pixels.width; x += kit::kStripPixels) {
+      const int64_t count = std::min(kit::kStripPixels, pixels.width - x);
+      kit::LoadStrip(pixels, x, y, count, &strip);
+      const uint8_t *a = strip.samples[0], *b = strip.samples[grey ? 0 : 1], *c = strip.samples[grey ? 0 : 2];
+      for (int64_t i = 0; i < count; ++i)
+        reference[i] = static_cast<uint8_t>(255 - std::max(std::max(a[i], b[i]), c[i]));
+      const uint8_t* weights = mask != nullptr ? mask->data + y * mask->pitch + x : nullptr;
+      for (int i = 0; i < (grey ? 1 : 3); ++i) kit::LightenRow(reference, weights, strength, count, strip.samples[i]);
+      kit::StoreStrip(pixels, x, y, count, strip);
     }
-  }
 }
 
 }  // namespace
@@ -97,7 +97,7 @@ void LightenPixels(const kit::Pixels& pixels, const BK_Plane* mask, uint32_t wei
 Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* image, int64_t strength) {
   if (image == nullptr) return kErrorInvalidArgument;
   if (strength < 1) return 0;
-  const auto weight = static_cast<uint32_t>(strength >= 100 ? 256 : 256 * strength / 100);
+  const auto weight = static_cast<int32_t>(strength >= 100 ? 256 : 256 * strength / 100);
   OwnedPlane resized;
   if (mask != nullptr) {
     resized = OwnedPlane(memory, image->width, image->height);
@@ -170,6 +170,20 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
   const int64_t right = std::min<int64_t>(u->width - std::max(margin.right / 2, 0), pixels.width / 2);
   const int64_t bottom = std::min<int64_t>(v->height - std::max(margin.bottom / 2, 0), pixels.height / 2);
   const BK_Buffer* buffers[2] = {u, v};
+  if (pixels.layout->planes == 2) {
+    const bool v_first = pixels.layout->component[1].offset[0] != 0;
+    const BK_Buffer &first = v_first ? *v : *u, &second = v_first ? *u : *v;
+    for (int64_t y = top; y < bottom && left < right; ++y) {
+      uint8_t *pairs = pixels.plane[1] + y * pixels.pitch[1] + 2 * left, *a = first.data + y * first.stride + left,
+              *b = second.data + y * second.stride + left;
+      if (direction == 1) {
+        imgconv::JoinPairs(a, b, pairs, right - left);
+      } else {
+        imgconv::SplitPairs(pairs, a, b, right - left);
+      }
+    }
+    return 0;
+  }
   for (int c = 0; c < 2; ++c) {
     const kit::Component& component = pixels.layout->component[c + 1];
     const int64_t step = component.bytes, pitch = pixels.pitch[component.plane];
@@ -202,6 +216,7 @@ Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* seco
   }
   if (first->code != BK_U8) return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < pixels.height; ++y)
-    for (int c = 0; c < 3; ++c) kit::LoadRow(pixels, c, 0, y, 1, pixels.width, RowOf(*buffers[c], y));
+    kit::SplitTriples(pixels.plane[0] + y * pixels.pitch[0], pixels.width, RowOf(*first, y), RowOf(*second, y),
+                      RowOf(*third, y));
   return 0;
 }

@@ -303,6 +303,24 @@ void Mean(const uint16_t* HWY_RESTRICT columns, int64_t side, int64_t count, uin
 
 // ---- Choices and mixtures ----
 
+// Every value stays below 2^16.
+HWY_INLINE uint8_t Lightened(uint16_t x, uint16_t reference, uint16_t weight) {
+  const auto dark = static_cast<uint16_t>((255 - x) * (255 - (x * reference >> 8)));
+  const auto light = static_cast<uint16_t>(255 - (static_cast<uint16_t>(dark + 1 + (dark >> 8)) >> 8));  // dark / 255
+  return static_cast<uint8_t>(static_cast<uint16_t>(x * (256 - weight) + light * weight + 128) >> 8);
+}
+
+void Lighten(const uint8_t* HWY_RESTRICT reference, const uint8_t* HWY_RESTRICT weights, int32_t strength,
+             int64_t count, uint8_t* HWY_RESTRICT samples) {
+  const auto all = static_cast<uint16_t>(strength);
+  if (weights == nullptr) {
+    for (int64_t x = 0; x < count; ++x) samples[x] = Lightened(samples[x], reference[x], all);
+  } else {
+    for (int64_t x = 0; x < count; ++x)
+      samples[x] = Lightened(samples[x], reference[x], static_cast<uint16_t>(all * weights[x] >> 8));
+  }
+}
+
 void Larger(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
   const D8 d;
   int64_t x = 0;
@@ -431,6 +449,7 @@ HWY_EXPORT(Sum16);
 HWY_EXPORT(Sum32);
 HWY_EXPORT(MeanRounded22);
 HWY_EXPORT(Mean20);
+HWY_EXPORT(Lighten);
 HWY_EXPORT(Larger);
 HWY_EXPORT(Smaller);
 HWY_EXPORT(Stretch);
@@ -470,6 +489,9 @@ void MeanWindowsRounded22(const uint16_t* columns, int64_t side, int64_t count, 
 }
 void MeanWindows20(const uint16_t* columns, int64_t side, int64_t count, uint32_t factor, uint8_t* out) {
   HWY_DYNAMIC_DISPATCH(Mean20)(columns, side, count, factor, out);
+}
+void LightenRow(const uint8_t* reference, const uint8_t* weights, int32_t strength, int64_t count, uint8_t* samples) {
+  HWY_DYNAMIC_DISPATCH(Lighten)(reference, weights, strength, count, samples);
 }
 void LargerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
   HWY_DYNAMIC_DISPATCH(Larger)(a, b, count, out);

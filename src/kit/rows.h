@@ -45,6 +45,11 @@ void SumWindows(const uint32_t* columns, int64_t side, int64_t count, uint32_t* 
 void MeanWindowsRounded22(const uint16_t* columns, int64_t side, int64_t count, uint32_t factor, uint8_t* out);
 void MeanWindows20(const uint16_t* columns, int64_t side, int64_t count, uint32_t factor, uint8_t* out);
 
+// Lightens samples, the more the farther `reference` is above 0: x becomes
+// x + (255 - (255 - x) * (255 - x * reference / 256) / 255 - x) * weight / 256, for strength * weights / 256 where
+// there are weights.
+void LightenRow(const uint8_t* reference, const uint8_t* weights, int32_t strength, int64_t count, uint8_t* samples);
+
 // ---- Choices and mixtures -----------------------------------------------------------------------------------------
 
 void LargerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);

@@ -36,30 +36,34 @@ TEST(KitBuffer, Blends) {
   out.Expect(expected, "blend");
 }
 
+// Black and white stay; between them every sample follows the curve of the pixel's brightest one.
 TEST(KitBuffer, Lightens) {
-  for (const uint32_t format : {BK_FMT_BGR, BK_FMT_GREY, BK_FMT_NV21}) {
-    Picture picture(format, 8, 2);
-    const bool grey = format == BK_FMT_GREY;
-    for (const auto& [before, after] : {std::pair{0, 0}, {255, 255}, {100, 0}}) {
-      picture.Fill([&, value = before](int64_t, int64_t) {
-        return static_cast<uint32_t>(format == BK_FMT_NV21 ? value << 16 | 0x8080
-                                     : grey                ? value << 16
-                                                           : value * 0x010101);
+  for (const uint32_t format : {BK_FMT_BGR, BK_FMT_GREY})
+    for (int run = 0; run < 20; ++run) {
+      Picture picture(format, Pick(0, 1) ? 600 : PickSide(), 4), expected = picture;
+      Bytes mask(picture->width, picture->height);
+      const BK_Plane weights = mask.Plane();
+      const int64_t strength = Pick(1, 110), k = std::min<int64_t>(256, 256 * strength / 100);
+      const bool masked = run % 2 == 1;
+      expected.Fill([&](int64_t x, int64_t y) {
+        const uint32_t pixel = picture.Pixel(x, y);
+        uint32_t most = 0, out = 0;
+        for (const int shift : {0, 8, 16}) most = std::max(most, pixel >> shift & 255);
+        const uint32_t t = 255 - most;
+        for (const int shift : {0, 8, 16}) {
+          const uint32_t v = pixel >> shift & 255, weight = static_cast<uint32_t>(masked ? k * mask.At(x, y) >> 8 : k);
+          const uint32_t light = 255 - (255 - v) * (255 - (v * t >> 8)) / 255;
+          out |= ((v * (256 - weight) + light * weight + 128) >> 8) << shift;
+        }
+        return out;
       });
-      ASSERT_EQ(BK_BrightenByCurve(nullptr, nullptr, picture.get(), 100), 0);
-      const auto level = static_cast<int>(picture.Pixel(3, 1) >> 16);
-      EXPECT_TRUE(before == 100 ? level > 120 : level == after) << level;
+      ASSERT_EQ(BK_BrightenByCurve(nullptr, masked ? &weights : nullptr, picture.get(), strength), 0);
+      picture.Expect(expected, "lightened");
     }
-  }
-  // Half strength by a mask at half size.
-  Picture dark(BK_FMT_GREY, 8, 4);
-  dark.Fill([](int64_t, int64_t) { return 100 << 16; });
-  Bytes half(4, 2);
-  half.Fill([](int64_t x, int64_t) { return x < 2 ? 0 : 128; });
-  const BK_Plane mask = half.Plane();
-  ASSERT_EQ(BK_BrightenByCurve(nullptr, &mask, dark.get(), 100), 0);
-  EXPECT_EQ(dark.Pixel(0, 0) >> 16, 100u);
-  EXPECT_GT(dark.Pixel(7, 3) >> 16, 110u);
+  Picture frame(BK_FMT_NV21, 8, 4);
+  frame.Fill([](int64_t, int64_t) { return 100 << 16 | 0x8080; });
+  ASSERT_EQ(BK_BrightenByCurve(nullptr, nullptr, frame.get(), 100), 0);
+  EXPECT_GT(frame.Pixel(3, 1) >> 16, 120u);
 }
 
 TEST(KitBuffer, LumaOutAndIn) {
