@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "face/attributes/align.h"
 #include "face/attributes/attributes.h"
 #include "imgconv/formats.h"
 #include "platform/result.h"
@@ -82,9 +83,8 @@ class EdgePicture {
 
 TEST(FaceSafety, FacesCutByTheEdgeReadNothingOutside) {
   FakeNetworks networks;
-  FaceAttrContext* estimator = nullptr;
-  FaceAttr_Init(nullptr, &estimator);
   Tracker tracker;
+  uint8_t crop[kFaceAttrSide * kFaceAttrSide * 3];
   for (const uint32_t format : {0x201, 0x204, 0x302, 0x305, 0x501, 0x601, 0x605, 0x701, 0x801, 0x802}) {
     for (const auto& [width, height] : {std::pair{211, 157}, {212, 157}, {211, 158}, {64, 1201}}) {
       const EdgePicture picture(format, width, height);
@@ -94,17 +94,15 @@ TEST(FaceSafety, FacesCutByTheEdgeReadNothingOutside) {
         for (float label = 1; label <= 4; ++label) {
           networks.boxes = {{label, 0.9f, x, y, x + size, y + size}};
           tracker.Still(picture.desc);
-          if (estimator == nullptr || tracker.found->count == 0 || label > 2) continue;
-          int32_t eye[4], code = static_cast<int32_t>(label);
-          for (int k = 0; k < 4; ++k) eye[k] = static_cast<int32_t>(tracker.found->points154[0][113 + k / 2][k % 2]);
-          const FaceAttr_FaceInput faces{tracker.found->box, &code, 1};
-          FaceAttr_Result result{};
-          FaceAttr_EstimateFaces(nullptr, estimator, &picture.desc, &faces, eye, eye + 1, eye + 2, eye + 3, &result);
+          if (tracker.found->count == 0) continue;
+          const auto* eye = tracker.found->points154[0] + 113;
+          const auto whole = [](float value) { return static_cast<int32_t>(value); };
+          FaceAttr_AlignFace(face::LookAt(picture.desc), static_cast<int32_t>(label),
+                             {whole(eye[0][0]), whole(eye[0][1]), whole(eye[1][0]), whole(eye[1][1])}, crop, 3);
         }
       }
     }
   }
-  if (estimator != nullptr) FaceAttr_Uninit(nullptr, &estimator);
 }
 
 // Whatever the networks answer, no step fails and no point of a reported face is without a value.
