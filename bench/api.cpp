@@ -43,11 +43,12 @@ BENCHMARK(StillCopy)->Name("still 4000x3000 without face/peer")->Unit(benchmark:
 
 constexpr int kWide = 4000, kHigh = 3000;
 
+// Argument 1: into the source itself.
 void WriteBack(benchmark::State& state) {
   platform::SetWorkerThreads(0);
   std::vector<uint8_t> bgr(size_t{kWide} * kHigh * 3, 90), result(bgr.size());
   ImageDesc source = {BELVISTA_BGR888, kWide, kHigh, 0, {bgr.data()}, {kWide * 3}}, destination = source;
-  destination.plane[0] = result.data();
+  if (state.range(0) == 0) destination.plane[0] = result.data();
   const Nv21 before(kWide, kHigh), after(kWide, kHigh);
   // The face of a portrait: 1500 x 1500 pixels.
   for (int y = 700; y < 2200; ++y) std::fill_n(after.desc.plane[0] + y * kWide + 1200, 1500, 104);
@@ -55,7 +56,8 @@ void WriteBack(benchmark::State& state) {
   for (auto _ : state) CVT_MergeChange(nullptr, &source, &before.desc, &after.desc, &destination);
   platform::SetWorkerThreads(-1);
 }
-BENCHMARK(WriteBack)->Name("retouched 0x201 written back/ours")->Unit(benchmark::kMillisecond);
+BENCHMARK(WriteBack)->Name("retouched 0x201 written back/ours")->Arg(0)->Unit(benchmark::kMillisecond);
+BENCHMARK(WriteBack)->Name("retouched 0x201 written back/ours")->Arg(1)->Unit(benchmark::kMillisecond);
 
 void Nv21ToBgr(benchmark::State& state) {
   const Nv21 source(kWide, kHigh);
@@ -63,7 +65,8 @@ void Nv21ToBgr(benchmark::State& state) {
   for (auto _ : state)
     libyuv::NV21ToRGB24(source.desc.plane[0], kWide, source.desc.plane[1], kWide, bgr.data(), kWide * 3, kWide, kHigh);
 }
-BENCHMARK(Nv21ToBgr)->Name("retouched 0x201 written back/peer")->Unit(benchmark::kMillisecond);
+BENCHMARK(Nv21ToBgr)->Name("retouched 0x201 written back/peer")->Arg(0)->Unit(benchmark::kMillisecond);
+BENCHMARK(Nv21ToBgr)->Name("retouched 0x201 written back/peer")->Arg(1)->Unit(benchmark::kMillisecond);
 
 void VideoFrames(benchmark::State& state) {
   constexpr VideoStage kIdle[] = {{"one", [](EngineContext*, VideoFrame&) -> Result { return 0; }},
