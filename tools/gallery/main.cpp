@@ -12,6 +12,7 @@ int RunFaceColor(const Task& task);
 int RunFeatures(const Task& task);
 int RunLook(const Task& task);
 int RunMasks(const Task& task);
+int RunObject(const Task& task);
 
 namespace {
 
@@ -27,6 +28,7 @@ constexpr Subcommand kSubcommands[] = {
     {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
     {"look", "writes a configuration buffer for --look; without words, an example", RunLook},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
+    {"object", "what the image object makes of the photo by itself", RunObject},
 };
 
 void Usage() {
