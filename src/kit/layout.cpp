@@ -115,8 +115,9 @@ uint32_t ReadPixel(const Pixels& pixels, int64_t x, int64_t y) {
   }
   uint32_t value = 0;
   for (int i = 0; i < components; ++i) {
-    uint8_t sample;
-    LoadRow(pixels, i, x, y, 1, 1, &sample);
+    const uint8_t* row = RowOf(pixels, i, y);
+    const int64_t column = i > 0 ? WithChroma(x, pixels.width, pixels.layout->chroma_x) : x;
+    const uint8_t sample = row != nullptr ? row[ByteOf(pixels.layout->component[i], column)] : 128;
     value |= static_cast<uint32_t>(sample) << (16 - 8 * i);
   }
   return value;

@@ -2,39 +2,11 @@
 
 #include <algorithm>
 
-#include "kit/layout.h"
+#include "kit/pyramid_levels.h"
 
-namespace {
+using namespace pyramid;
 
-struct Range {
-  int64_t begin, end;  // end exclusive
-  int64_t Size() const { return end - begin; }
-};
-
-// One axis of a level: its buffer, seen from the picture's coordinates at that level.
-struct Axis {
-  int64_t start;  // coordinate of buffer position 0
-  int64_t size;   // of the buffer
-  int64_t image;  // of the picture
-
-  Range ImagePart() const { return {std::max<int64_t>(start, 0), std::min(start + size, image)}; }
-};
-
-Axis Columns(const BK_PyrLevel& level) {
-  return {int64_t{level.origin.x} - level.border.left, level.width, level.image_size.width};
-}
-Axis Rows(const BK_PyrLevel& level) {
-  return {int64_t{level.origin.y} - level.border.top, level.height, level.image_size.height};
-}
-
-uint8_t* At(const BK_PyrLevel& level, int64_t x, int64_t y) {
-  return level.data + (y - Rows(level).start) * level.stride + (x - Columns(level).start);
-}
-
-uint8_t* Inner(const BK_PyrLevel& level) { return At(level, level.origin.x, level.origin.y); }
-
-// The picture's edge mirrors into the border, without its own sample twice.
-void FillBorder(const BK_PyrLevel& level) {
+void pyramid::FillBorder(const BK_PyrLevel& level) {
   const Axis columns = Columns(level), rows = Rows(level);
   const Range x = columns.ImagePart(), y = rows.ImagePart();
   if (x.Size() < 1 || y.Size() < 1) return;
@@ -53,6 +25,8 @@ void FillBorder(const BK_PyrLevel& level) {
   for (int64_t j = rows.start; j < y.begin; ++j) copy_row(j);
   for (int64_t j = y.end; j < bottom; ++j) copy_row(j);
 }
+
+namespace {
 
 // ---- Steps between levels ----
 
@@ -140,7 +114,6 @@ Result Enlarge(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& co
   return 0;
 }
 
-uint8_t ClampUnsigned(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
 uint8_t ClampSigned(int32_t v) {
   return static_cast<uint8_t>(static_cast<int8_t>(v < -128 ? -128 : v > 127 ? 127 : v));
 }
@@ -179,7 +152,7 @@ Result Add(TMemHandle memory, const BK_PyrLevel& detail, const BK_PyrLevel& coar
       [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
         const auto* from = reinterpret_cast<const int8_t*>(At(detail, x, y));
         uint8_t* to = At(base, x, y);
-        for (int64_t i = 0; i < count; ++i) to[i] = ClampUnsigned(from[i] + enlarged[i]);
+        for (int64_t i = 0; i < count; ++i) to[i] = HoldByte(from[i] + enlarged[i]);
       },
       [&](int64_t y) {
         const Range x = Columns(base).ImagePart();
@@ -273,83 +246,6 @@ void BK_PyrDestroy(TMemHandle memory, BK_Pyramid* pyramid) {
   }
   TMemFree(memory, pyramid->planes);
   *pyramid = {};
-}
-
-// ---- Transfer ----
-
-namespace {
-
-// Component of the format that a plane of the pyramid holds. Interleaved chroma keeps its order in memory.
-int ComponentOf(const kit::Layout& layout, int plane) {
-  const bool pairs = layout.planes == 2;
-  return pairs && plane > 0 && layout.component[1].offset[0] > 0 ? 3 - plane : plane;
-}
-
-void TransferPlane(const kit::Pixels& pixels, int component, const BK_PyrLevel& level, bool load) {
-  const kit::Layout& layout = *pixels.layout;
-  const int shift_x = component > 0 ? layout.chroma_x : 0, shift_y = component > 0 ? layout.chroma_y : 0;
-  Range x = Columns(level).ImagePart(), y = Rows(level).ImagePart();
-  if (!load) {
-    x = {level.origin.x, std::min<int64_t>(x.end, Columns(level).start + level.width - level.border.right)};
-    y = {level.origin.y, std::min<int64_t>(y.end, Rows(level).start + level.height - level.border.bottom)};
-  }
-  x.end = std::min(x.end, pixels.width >> shift_x);
-  y.end = std::min(y.end, pixels.height >> shift_y);
-  if (x.Size() < 1) return;
-  for (int64_t j = y.begin; j < y.end; ++j) {
-    if (load) {
-      kit::LoadRow(pixels, component, x.begin << shift_x, j << shift_y, int64_t{1} << shift_x, x.Size(),
-                   At(level, x.begin, j));
-    } else {
-      kit::StoreRow(pixels, component, x.begin, j, x.Size(), At(level, x.begin, j));
-    }
-  }
-}
-
-struct Colour {
-  int32_t r, g, b;
-  int32_t Luma() const { return (9798 * r + 19235 * g + 3736 * b + 16384) >> 15; }
-};
-
-// Colours as luma: stored, the change of luma is added to each of them.
-void TransferLumaOfColours(const kit::Pixels& pixels, const BK_PyrLevel& level, bool load) {
-  const Range x = Columns(level).ImagePart(), y = Rows(level).ImagePart();
-  const bool blue_first = pixels.layout->blue_first;
-  for (int64_t j = y.begin; j < std::min(y.end, pixels.height); ++j)
-    for (int64_t i = x.begin; i < std::min(x.end, pixels.width); ++i) {
-      const uint32_t value = kit::ReadPixel(pixels, i, j);
-      const auto first = static_cast<int32_t>(value >> 16 & 255), last = static_cast<int32_t>(value & 255);
-      const Colour c = {blue_first ? last : first, static_cast<int32_t>(value >> 8 & 255), blue_first ? first : last};
-      uint8_t* sample = At(level, i, j);
-      if (load) {
-        *sample = static_cast<uint8_t>(c.Luma());
-      } else if (const int32_t change = *sample - c.Luma(); change != 0) {
-        kit::WritePixel(pixels, i, j,
-                        static_cast<uint32_t>(ClampUnsigned(first + change) << 16 | ClampUnsigned(c.g + change) << 8 |
-                                              ClampUnsigned(last + change)));
-      }
-    }
-}
-
-}  // namespace
-
-Result BK_PyrTransferImage(BK_Pyramid* pyramid, const BK_Image* image, int64_t direction) {
-  if (pyramid == nullptr || image == nullptr || pyramid->plane_count < 1) return kErrorInvalidArgument;
-  const kit::Pixels pixels = kit::PixelsOf(*image);
-  if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
-  const bool load = direction == 1, whole = pyramid->plane_count == static_cast<int32_t>(image->format & 15);
-  const auto level = [pyramid](int i) -> const BK_PyrLevel& { return pyramid->planes[i].base[0]; };
-  if (whole && pixels.layout->components == 0) return kErrorUnsupportedFormat;
-  if (whole) {
-    for (int i = 0; i < pyramid->plane_count; ++i)
-      TransferPlane(pixels, ComponentOf(*pixels.layout, i), level(i), load);
-  } else if (pixels.layout->yuv || pixels.layout->planar) {
-    TransferPlane(pixels, 0, level(0), load);
-  } else {
-    TransferLumaOfColours(pixels, level(0), load);
-  }
-  for (int i = 0; load && i < (whole ? pyramid->plane_count : 1); ++i) FillBorder(level(i));
-  return 0;
 }
 
 // ---- Build and collapse ----

@@ -157,6 +157,23 @@ TEST(KitGuidedFilter, ForSkin) {
   }
 }
 
+// Callers size their memory by these figures.
+TEST(KitGuidedFilter, ScratchStaysSmall) {
+  Bytes guide(400, 300), in(400, 300);
+  const BK_Image grey_guide = guide.Grey();
+  BK_Image grey = in.Grey();
+  BK_Buffer guide_buffer = guide.Buffer(), buffer = in.Buffer();
+  constexpr int64_t kPixels = 400 * 300, kRows = 40 * 400;
+  std::vector<uint8_t> block(14 * kPixels + kRows);
+  for (const bool masks : {true, false}) {
+    const TMemHandle memory = TMemMgrCreate(block.data(), (masks ? 14 : 6) * kPixels + kRows);
+    EXPECT_EQ(masks ? BK_GuidedFilter(memory, &grey_guide, &grey, &grey, 16, 1, 100)
+                    : BK_FastGuidedFilterB(memory, &guide_buffer, nullptr, &buffer, &buffer, 16, 1, 100, 100),
+              0);
+    TMemMgrDestroy(memory);
+  }
+}
+
 TEST(KitGuidedFilter, RefusesBadArguments) {
   Bytes plane(20, 20), before = plane;
   BK_Buffer buffer = plane.Buffer();

@@ -1,0 +1,122 @@
+#include "kit/mask.h"
+#include "kit/rows.h"
+
+namespace {
+
+bool IsSame(const BK_Plane* a, const BK_Plane* b) { return a == b || a->data == b->data; }
+
+using ChooseRow = void (*)(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);
+
+// out[x] is the choice over side pixels from x on. Doubles the span it has covered until `side` is reached; `row` is
+// used up.
+void ChooseAlongRow(uint8_t* row, uint8_t* out, int64_t count, int64_t side, ChooseRow choose) {
+  int64_t span = 1, length = count + side - 1;
+  for (; span * 2 <= side; span *= 2) {
+    length -= span;
+    // In place and forwards: what is read lies ahead of what is written.
+    choose(row, row + span, length, row);
+  }
+  choose(row, row + side - span, count, out);
+}
+
+// The choice over `side` rows, for one window after the other from the top. Rows are taken in blocks of `side`: each
+// window is the end of one block and the start of the next, so that three choices a pixel are enough whatever the side.
+class RowChooser {
+ public:
+  RowChooser(TMemHandle memory, const BK_Plane& source, int64_t side, ChooseRow choose)
+      : source_(source), side_(side), choose_(choose), rows_(memory, (side + 2) * source.width) {}
+  explicit operator bool() const { return static_cast<bool>(rows_); }
+
+  // The window whose first row is `top`; to be used up by the caller.
+  uint8_t* Window(int64_t top) {
+    const int64_t width = source_.width, i = top % side_;
+    uint8_t *start = Kept(side_), *joined = Kept(side_ + 1);
+    if (i == 0) {
+      TMemCpy(Kept(side_ - 1), Row(top + side_ - 1), width);
+      for (int64_t k = side_ - 2; k >= 0; --k) choose_(Row(top + k), Kept(k + 1), width, Kept(k));
+      return Kept(0);
+    }
+    const uint8_t* next = Row(top + side_ - 1);
+    if (i == 1) {
+      TMemCpy(start, next, width);
+    } else {
+      choose_(start, next, width, start);
+    }
+    choose_(Kept(i), start, width, joined);
+    return joined;
+  }
+
+ private:
+  const uint8_t* Row(int64_t y) const { return source_.data + y * source_.pitch; }
+  // Row i, below the side: the choice over the block's rows from i on; then the choice since the block's end.
+  uint8_t* Kept(int64_t i) const { return rows_.get() + i * source_.width; }
+
+  const BK_Plane& source_;
+  int64_t side_;
+  ChooseRow choose_;
+  MemBlock<uint8_t> rows_;
+};
+
+Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, ChooseRow choose) {
+  if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  const int64_t radius = size / 2, side = 2 * radius + 1;
+  const int64_t width = source->width, height = source->height;
+  if (width != destination->width || height != destination->height) return kErrorOtherWidth;
+  if (radius < 1 || side > width || side > height) return BK_PlaneCopy(source, destination);
+  OwnedPlane copy;
+  if (IsSame(source, destination)) {
+    copy = OwnedPlane(memory, width, height);
+    if (!copy) return kErrorNoMemory;
+    BK_PlaneCopy(source, copy.get());
+    source = copy.get();
+  }
+  RowChooser windows(memory, *source, side, choose);
+  if (!windows) return kErrorNoMemory;
+  destination->rect = source->rect;
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t* from = source->data + y * source->pitch;
+    uint8_t* to = destination->data + y * destination->pitch;
+    if (y < radius || y >= height - radius) {
+      TMemCpy(to, from, width);
+      continue;
+    }
+    TMemCpy(to, from, radius);
+    ChooseAlongRow(windows.Window(y - radius), to + radius, width - 2 * radius, side, choose);
+    TMemCpy(to + width - radius, from + width - radius, radius);
+  }
+  return 0;
+}
+
+}  // namespace
+
+Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
+  return ChooseSquare(memory, source, destination, size, kit::LargerOfRows);
+}
+
+Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
+  return ChooseSquare(memory, source, destination, size, kit::SmallerOfRows);
+}
+
+Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius) {
+  if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
+  const int64_t width = source->width, height = source->height;
+  if (radius < 1 || radius >= height - radius || radius >= width - radius) return 0;
+  OwnedPlane copy;
+  if (IsSame(source, destination)) {
+    copy = OwnedPlane(memory, width, height);
+    if (!copy) return kErrorNoMemory;
+    BK_PlaneCopy(source, copy.get());
+    source = copy.get();
+  }
+  const int64_t count = width - 2 * radius;
+  MemBlock<uint8_t> line(memory, width);
+  if (!line) return kErrorNoMemory;
+  for (int64_t y = radius; y < height - radius; ++y) {
+    const uint8_t* from = source->data + y * source->pitch;
+    uint8_t* to = destination->data + y * destination->pitch + radius;
+    TMemCpy(line.get(), from, width);
+    ChooseAlongRow(line.get(), to, count, 2 * radius + 1, kit::LargerOfRows);
+    for (int64_t i = -radius; i <= radius; ++i) kit::LargerOfRows(to, from + i * source->pitch + radius, count, to);
+  }
+  return 0;
+}
