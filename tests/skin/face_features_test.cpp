@@ -176,6 +176,13 @@ const Feature kFeatures[] = {
        Depouch_SetModes(c, kStrong);
        return Depouch_Process(c, i, i);
      }},
+    {"eye bags, soft",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       constexpr static int64_t kSoft[10] = {};
+       Depouch_SetLevels(c, levels);
+       Depouch_SetModes(c, kSoft);
+       return Depouch_Process(c, i, i);
+     }},
     {"lower lids",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
        LyingSilkworm_SetLevels(c, levels);

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "features/skin/smoothing/skin_soften.h"
-#include "tests/skin/scene.h"
+#include "tests/skin/faces.h"
 #include "tests/skin/structures.h"
 
 namespace {
@@ -123,4 +123,28 @@ TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
   EXPECT_LT(change[0] / (1024 * 768), 0.5);
   EXPECT_LT(change[1] / (1024 * 768), 1);
   EXPECT_LT(change[2] / (1024 * 768), 1);
+}
+
+// A flat mesh in front of the face.
+TEST(SkinStillSmoothing, FaceMeshesGuideTheColours) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  AddTexture(&picture, 8);
+  constexpr float kVertices[4][3] = {{-0.3f, -0.3f, 0}, {0.3f, -0.3f, 0}, {-0.3f, 0.3f, 0}, {0.3f, 0.3f, 0}};
+  uint32_t triangles[2][3] = {{0, 1, 2}, {1, 3, 2}};
+  const SkinSoftenFaceInfo mesh = {4, kVertices, 2, triangles, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 1}, {}};
+  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Draw(picture, &scene);
+  const std::vector<uint8_t> before = scene.LumaCopy();
+  const int64_t levels[10] = {80};
+  CorvaneContext* context = scene.context();
+  SkinSoften_SetLevels(context, levels);
+  SkinSoften_SetColor(context, 0x646464);
+  ASSERT_EQ(SkinSoften_ProcessWithFaceInfo(context, scene.image(), &mesh, scene.image()), kOk);
+  double change = 0;
+  for (size_t i = 0; i < before.size(); ++i) change += std::abs(scene.Luma(i % 1024, i / 1024) - before[i]);
+  EXPECT_GT(change / static_cast<double>(before.size()), 0.2);
+  EXPECT_LT(change / static_cast<double>(before.size()), 4);
+  triangles[1][1] = 4;
+  EXPECT_EQ(SkinSoften_ProcessWithFaceInfo(context, scene.image(), &mesh, scene.image()), kErrorInvalidArgument);
 }

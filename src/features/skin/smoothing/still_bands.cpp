@@ -7,8 +7,11 @@
 #include "features/skin/smoothing/edge_smooth.h"
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/laplacian.h"
+#include "kit/buffer.h"
 #include "kit/convert.h"
 #include "kit/fast_math.h"
+#include "kit/guided_filter.h"
+#include "kit/resize.h"
 #include "platform/saturate.h"
 
 namespace skin_soften {
@@ -51,17 +54,37 @@ struct Buffers3 {
   explicit Buffers3(const Planes3& p) : Buffers3(p.plane[0].get(), p.plane[1].get(), p.plane[2].get()) {}
 };
 
+// Below half size, the plane is explained by itself and by the faces' shading.
+Result SmoothByShading(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
+  const StillLevel& level = plan.level[k];
+  if (level.level < 1) return kOk;
+  OwnedPlane before(memory, plane->width, plane->height), shading(memory, plane->width, plane->height);
+  OwnedPlane mask(memory, plane->width, plane->height);
+  if (!before || !shading || !mask) return kErrorNoMemory;
+  BK_CopyRows(before->data, before->pitch, plane->data, plane->pitch, plane->width, plane->height);
+  Result result = BK_ResizePlane(memory, nullptr, &plan.shading, shading.get(), 2);
+  if (result == kOk) result = BK_ResizePlane(memory, nullptr, &level.mask, mask.get(), 2);
+  if (result == kOk)
+    result = BK_FastGuidedFilterA(memory, before.get(), shading.get(), &plan.features, plane, plan.radius, 1,
+                                  level.level, eps_share * level.eps);
+  if (result != kOk) return result;
+  const BK_Buffer old = BK_PlaneToBuffer(before.get());
+  BK_Buffer out = BK_PlaneToBuffer(plane);
+  return BK_BlendBuffersByMask(&out, mask.get(), &old, &out);
+}
+
 // Smooths the levels below half size of one plane, which has the size of level `k`, and the plane itself.
-Result SmoothHaarLevels(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane) {
+Result SmoothHaarLevels(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share = 1) {
   if (k > 0) {
     OwnedPlane half(memory, plane->width / 2, plane->height / 2);
     if (!half) return kErrorNoMemory;
     Result result = SkinSoften_HaarForward(plane, half.get());
-    if (result == kOk) result = SmoothHaarLevels(memory, plan, k - 1, half.get());
+    if (result == kOk) result = SmoothHaarLevels(memory, plan, k - 1, half.get(), eps_share);
     if (result == kOk) result = SkinSoften_HaarInverse(plane, half.get(), plane);
     if (result != kOk) return result;
   }
-  return SmoothLevel(memory, plan, k, plane, 1.0f);
+  const bool shaded = plan.shading.data != nullptr && k < plan.count - 1;
+  return (shaded ? SmoothByShading : SmoothLevel)(memory, plan, k, plane, eps_share);
 }
 
 // The same by Laplacian steps.
@@ -126,8 +149,28 @@ Result SmoothLaplacian(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]
   return result;
 }
 
+// The colours at a quarter of the photo's size and below; then luma at half size.
+Result SmoothHaarColours(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+  Planes3 half(memory, BK_PlaneSubView(&yuv[0], 0, 0, yuv[0].width / 2, yuv[0].height / 2)),
+      bgr(memory, *half.plane[0]);
+  if (!half || !bgr) return kErrorNoMemory;
+  Result result = kOk;
+  for (int c = 0; c < kChannels && result == kOk; ++c) result = SkinSoften_HaarForward(&yuv[c], half.plane[c].get());
+  Buffers3 low(half), colours(bgr);
+  if (result == kOk) result = BK_YuvPlanesToRgbPlanes(low.buffer, colours.buffer);
+  if (result == kOk)
+    result = ForChannels([&](int c, float eps_share) {
+      return SmoothHaarLevels(memory, plan, plan.count - 2, bgr.plane[c].get(), eps_share);
+    });
+  if (result == kOk) result = BK_RgbPlanesToYuvPlanes(colours.buffer, low.buffer);
+  for (int c = 0; c < kChannels && result == kOk; ++c)
+    result = SkinSoften_HaarInverse(&yuv[c], half.plane[c].get(), &yuv[c]);
+  return result != kOk ? result : SmoothLevel(memory, plan, plan.count - 1, &yuv[0], 1.0f);
+}
+
 Result SmoothHaar(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
-  const Result result = SmoothHaarLevels(memory, plan, plan.count - 1, &yuv[0]);
+  const Result result = plan.kind == StillKind::kHaarColour ? SmoothHaarColours(memory, plan, yuv)
+                                                            : SmoothHaarLevels(memory, plan, plan.count - 1, &yuv[0]);
   return result != kOk ? result : SkinSoften_EnhanceDetail(memory, &plan.no_mouth, &yuv[0], plan.detail_radius, 100);
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "features/skin/luma_view.h"
+#include "features/skin/smoothing/face_shading.h"
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/paths.h"
 #include "features/skin/smoothing/still_bands.h"
@@ -223,7 +224,20 @@ bool IsFrameFormat(uint32_t format) {
   return format == BK_FMT_NV21 || format == BK_FMT_NV12 || format == BK_FMT_I420 || format == BK_FMT_YUYV;
 }
 
-Result Smooth(CorvaneContext* context, StillKind kind, const BK_Image* source, const BK_Image* destination) {
+// At the size of the second coarsest step; `plan` points to the planes.
+Result ShadeFaces(CorvaneContext* context, const SkinSoftenFaceInfo* faces, const BK_Image* image, Masks* masks,
+                  StillPlan* plan) {
+  const int64_t shift = plan->count - 1;
+  for (OwnedPlane* plane : {&masks->shading, &masks->features})
+    *plane = OwnedPlane(context->mem_mgr, image->width >> shift, image->height >> shift);
+  if (!masks->shading || !masks->features) return kErrorNoMemory;
+  plan->shading = *masks->shading;
+  plan->features = *masks->features;
+  return BuildFaceShading(context, faces, int64_t{1} << shift, masks->shading.get(), masks->features.get());
+}
+
+Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo* faces, const BK_Image* source,
+              const BK_Image* destination) {
   if (source->format != destination->format) return kErrorInvalidArgument;
   if (!IsFrameFormat(source->format)) return kErrorUnsupportedFormat;
   if (context->soften.active == 0) return kOk;
@@ -236,17 +250,18 @@ Result Smooth(CorvaneContext* context, StillKind kind, const BK_Image* source, c
   plan.detail_radius = std::max((source->width + source->height) / 480, 2);
   FillLevels(context->soften.colour, levels.largest, &plan);
   Masks masks;
-  const Result result = BuildMasks(context, source, levels, &masks, &plan);
+  Result result = BuildMasks(context, source, levels, &masks, &plan);
+  if (result == kOk && HasMeshes(faces)) result = ShadeFaces(context, faces, source, &masks, &plan);
   return result != kOk ? result : Run(context, plan, source, destination);
 }
 
 }  // namespace
 
-Result SkinSoften_StillSmoothHaar(CorvaneContext* context, const SkinSoftenFaceInfo*, const BK_Image* source,
+Result SkinSoften_StillSmoothHaar(CorvaneContext* context, const SkinSoftenFaceInfo* faces, const BK_Image* source,
                                   const BK_Image* destination) {
-  return Smooth(context, StillKind::kHaar, source, destination);
+  return Smooth(context, faces != nullptr ? StillKind::kHaarColour : StillKind::kHaar, faces, source, destination);
 }
 
 Result SkinSoften_StillSmoothLaplacian(CorvaneContext* context, const BK_Image* source, const BK_Image* destination) {
-  return Smooth(context, StillKind::kLaplacian, source, destination);
+  return Smooth(context, StillKind::kLaplacian, nullptr, source, destination);
 }
