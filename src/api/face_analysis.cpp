@@ -70,11 +70,11 @@ class Analysis : public FaceAnalysis {
   int32_t Find(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) override {
     *found = {};
     if (tracker_ == nullptr) return 0;
-    TrackLandmarks(picture, orientation, found);
-    if (found->faces.count == 0) return 0;
-    EstimateFaceAttrs(picture, found);
-    AnalyzeFaceColor(picture, found);
-    return 0;
+    int32_t result = TrackLandmarks(picture, orientation, found);
+    if (result == 0 && found->faces.count > 0) result = EstimateFaceAttrs(picture, found);
+    if (result == 0 && found->faces.count > 0) result = AnalyzeFaceColor(picture, found);
+    if (result != 0) *found = {};
+    return result;
   }
 
  private:
@@ -84,37 +84,43 @@ class Analysis : public FaceAnalysis {
       NameMissingModule(module);
       return 0;
     }
-    return result == 4 ? kErrorNoMemory : result;  // the face modules' own code for it
+    return IsNoMemory(result) ? kErrorNoMemory : result;
   }
+  // The face modules have a code of their own for it.
+  static bool IsNoMemory(Result result) { return result == 4 || result == kErrorNoMemory; }
+  // Of all that can go wrong with one picture, only this is passed on.
+  static int32_t Passed(Result result) { return IsNoMemory(result) ? kErrorNoMemory : 0; }
 
-  void TrackLandmarks(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
+  int32_t TrackLandmarks(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
     LT_SetMode(nullptr, tracker_, 2);
     if (!video_) LT_SetDetectScale(tracker_, 16);
     constexpr int32_t kStill[4] = {8, 10, 9, 7}, kVideo[4] = {3, 4, 6, 5};  // by quarter turns
     const bool quarter = orientation % 90 == 0 && orientation < 360;
     const int32_t code = quarter ? (video_ ? kVideo : kStill)[orientation / 90] : 7;
-    if (LogFailure("LT_Process", LT_Process(nullptr, tracker_, &picture, video_, code, tracked_)) != 0) return;
+    const int32_t answer = LT_Process(nullptr, tracker_, &picture, video_, code, tracked_);
+    if (LogFailure("LT_Process", answer) != 0) return Passed(answer);
     EngineFaceList& faces = found->faces;
     faces.count = std::clamp(tracked_->count, 0, 10);
     for (int i = 0; i < faces.count; ++i) {
       const int32_t* box = tracked_->box[i];
       faces.rect[i] = {box[0], box[1], box[2], box[3]};
       const float roll = tracked_->roll[i];
-      faces.roll[i] = SaturatingTruncate<int32_t>(roll < 0 ? roll + 360 : roll);
+      faces.roll[i] = SaturatingTruncate<int32_t>(roll < 0 ? roll + 360 : roll) % 360;
       faces.yaw[i] = SaturatingTruncate<int32_t>(tracked_->yaw[i]);
       faces.pitch[i] = SaturatingTruncate<int32_t>(tracked_->pitch[i]);
       faces.valid[i] = tracked_->score[i] > 0.5f;
       std::copy_n(*tracked_->points154[i], 2 * 154, *found->points[i]);
       for (int k = 0; k < 154; ++k) found->hidden[i][k] = tracked_->hidden154[i][k] >= 0.5f;
     }
+    return 0;
   }
 
-  void EstimateFaceAttrs(const ImageDesc& picture, FaceFindings* found) {
+  int32_t EstimateFaceAttrs(const ImageDesc& picture, FaceFindings* found) {
     const int count = static_cast<int>(found->faces.count);
     if (attributes_ == nullptr) {  // an adult, the gentler presets
       std::fill_n(found->age, count, 30);
       std::fill_n(found->gender, count, 1);
-      return;
+      return 0;
     }
     constexpr int32_t kCodes[4] = {1, 2, 4, 3};
     int32_t box[10][4], code[10], eyes[4][10];
@@ -130,17 +136,18 @@ class Analysis : public FaceAnalysis {
     const auto estimate = video_ ? FaceAttr_EstimateWithLandmarks : FaceAttr_EstimateFaces;
     const int32_t answer =
         estimate(attribute_pool_.get(), attributes_, &picture, &input, eyes[0], eyes[1], eyes[2], eyes[3], &result);
-    if (LogFailure("FaceAttr_EstimateFaces", answer) != 0) return;  // age 0: the presets for children
+    if (LogFailure("FaceAttr_EstimateFaces", answer) != 0) return Passed(answer);  // age 0: the presets for children
     for (int i = 0; i < std::min(count, result.count); ++i) {
       found->age[i] = static_cast<uint32_t>(result.age[i]);
       found->gender[i] = static_cast<uint32_t>(result.gender[i]);
     }
+    return 0;
   }
 
-  void AnalyzeFaceColor(const ImageDesc& picture, FaceFindings* found) {
+  int32_t AnalyzeFaceColor(const ImageDesc& picture, FaceFindings* found) {
     if (colour_ == nullptr) {
       found->brightness = 137;  // what the engine itself answers where it finds no skin
-      return;
+      return 0;
     }
     FaceColorPoints points[10];
     int64_t rolls[10];
@@ -152,9 +159,11 @@ class Analysis : public FaceAnalysis {
     uint32_t colour = 0;
     FaceColorResult result = {};
     result.colour = &colour;
-    if (LOGGED(FaceColor_SetFrame(colour_, &picture, &faces)) != 0) return;
-    if (LOGGED(FaceColor_Process(colour_, &picture, &result)) != 0) return;
+    Result answer = LOGGED(FaceColor_SetFrame(colour_, &picture, &faces));
+    if (answer == 0) answer = LOGGED(FaceColor_Process(colour_, &picture, &result));
+    if (answer != 0) return Passed(answer);
     found->brightness = static_cast<int32_t>(((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF)) / 3);
+    return 0;
   }
 
   const bool video_;

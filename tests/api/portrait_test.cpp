@@ -6,6 +6,7 @@
 #include "api/test_picture.h"
 #include "belvista/belvista.h"
 #include "face/photo.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -38,6 +39,27 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   EXPECT_LT(change, 30);
   EXPECT_EQ(beauty->Uninit(), 0);
   EXPECT_EQ(beauty->Release(), 0u);
+}
+
+TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
+  const Picture before = test::Portrait();
+  Belvista_Image_Algorithm* beauty = nullptr;
+  ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
+  ASSERT_EQ(beauty->Init(), 0);
+  int failures = 0;
+  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 4) {
+    Picture after = before;
+    ImageDesc picture = {BELVISTA_BGR888, after.width, after.height, 0, {after.bgr.data()}, {after.pitch()}};
+    platform::FailAllocation(n);
+    const int32_t result = beauty->Process(&picture, &picture, nullptr, nullptr, nullptr, 0);
+    left = platform::FailAllocation(0);
+    ASSERT_TRUE(result == 0 || result == -201) << n << " " << result;
+    if (result == 0) continue;
+    ++failures;
+    EXPECT_TRUE(after.bgr == before.bgr) << n;
+  }
+  EXPECT_GE(failures, 3);
+  beauty->Release();
 }
 
 }  // namespace

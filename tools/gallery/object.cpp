@@ -3,7 +3,18 @@
 
 #include "tools/gallery/engine_run.h"
 
+namespace {
+
+// Prints how long things took, from 1 ms on.
+void PrintTimes(const char* text) {
+  const std::string line = text;
+  if (line.find(" ms") != std::string::npos && line.find(" 0 ms") == std::string::npos) std::printf("%s\n", text);
+}
+
+}  // namespace
+
 int RunObject(const Task& task) {
+  Nimbrel_SetLogCallback(PrintTimes);
   Belvista_Image_Algorithm* beauty = nullptr;
   int32_t result = Create_Belvista_Image_Algorithm(0, &beauty);
   if (result == 0) result = beauty->Init();
