@@ -99,16 +99,6 @@ int64_t SplitBuffer(const Layout& layout, int32_t height, const int32_t pitch[3]
   return size;
 }
 
-void CopyPlane(const uint8_t* from, int64_t from_pitch, uint8_t* to, int64_t to_pitch, PlaneSize size) {
-  if (from == to) return;
-  if (from_pitch == to_pitch && from_pitch == size.row_bytes) {
-    std::memcpy(to, from, static_cast<size_t>(size.row_bytes * size.rows));
-    return;
-  }
-  for (int64_t y = 0; y < size.rows; ++y)
-    std::memcpy(to + y * to_pitch, from + y * from_pitch, static_cast<size_t>(size.row_bytes));
-}
-
 }  // namespace
 
 const Layout* FindLayout(uint32_t code) {
@@ -136,6 +126,16 @@ bool IsComplete(const ImageDesc& picture) {
         picture.pitch[p] < PayloadOf(picture.format, picture.width, picture.height, p).row_bytes)
       return false;
   return true;
+}
+
+void CopyPlane(const uint8_t* from, int64_t from_pitch, uint8_t* to, int64_t to_pitch, PlaneSize size) {
+  if (from == to) return;
+  if (from_pitch == to_pitch && from_pitch == size.row_bytes) {
+    std::memcpy(to, from, static_cast<size_t>(size.row_bytes * size.rows));
+    return;
+  }
+  for (int64_t y = 0; y < size.rows; ++y)
+    std::memcpy(to + y * to_pitch, from + y * from_pitch, static_cast<size_t>(size.row_bytes));
 }
 
 void CopyRows(const ImageDesc& source, const ImageDesc& destination) {

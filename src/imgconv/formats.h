@@ -49,6 +49,7 @@ PlaneSize PayloadOf(uint32_t format, int32_t width, int32_t height, int plane);
 // True when the format is known, both sides are at least 1, every plane is there and no pitch is below its row.
 bool IsComplete(const ImageDesc& picture);
 
+void CopyPlane(const uint8_t* from, int64_t from_pitch, uint8_t* to, int64_t to_pitch, PlaneSize size);
 // The row copier: the payload of every plane, each side with its own pitches. Both pictures are complete and of the
 // same format and size; they may be the same one.
 void CopyRows(const ImageDesc& source, const ImageDesc& destination);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "hwy/cache_control.h"
 #include "imgconv/colour.h"
 #include "imgconv/convert.h"
 #include "imgconv/pairs.h"
@@ -29,7 +30,7 @@ class Merger {
     if (!Differs(0, y, width, rows)) return;
     for (int32_t x = 0; x < width;) {
       const int32_t first = x;
-      while (x < width && x - first < kPiece && Differs(x, y, std::min(kBlock, width - x), rows)) x += kBlock;
+      while (x < width && x - first < kPiece && BlockDiffers(x, y, width, rows)) x += kBlock;
       x = std::min(x, width);
       if (x == first) {
         x += kBlock;
@@ -49,6 +50,20 @@ class Merger {
           return true;
       }
     return false;
+  }
+
+  bool BlockDiffers(int32_t x, int32_t y, int32_t width, int32_t rows) const {
+    if (x + kBlock > width) return Differs(x, y, width - x, rows);
+    uint64_t difference = 0;
+    for (int p = 0; p < 2; ++p)
+      for (int32_t r = 0; r < rows >> p; ++r) {
+        const int64_t row = (y >> p) + r;
+        uint64_t old_bytes[kBlock / 8], new_bytes[kBlock / 8];
+        std::memcpy(old_bytes, before_.plane[p] + row * before_.pitch[p] + x, kBlock);
+        std::memcpy(new_bytes, after_.plane[p] + row * after_.pitch[p] + x, kBlock);
+        for (int i = 0; i < kBlock / 8; ++i) difference |= old_bytes[i] ^ new_bytes[i];
+      }
+    return difference != 0;
   }
 
   void MergePart(int32_t x, int32_t y, int32_t width, int32_t rows) const {
@@ -96,6 +111,17 @@ class Merger {
   const ImageDesc &source_, &before_, &after_, &destination_;
 };
 
+void CopyHome(const ImageDesc& source, const ImageDesc& destination, int32_t first, int32_t rows) {
+  const ImageDesc from = RowsOf(source, first, rows), to = RowsOf(destination, first, rows);
+  for (int p = 0; p < PlaneCount(from.format); ++p) {
+    if (from.plane[p] == to.plane[p]) continue;
+    const PlaneSize size = PayloadOf(from.format, from.width, rows, p);
+    for (int64_t y = 0; y < size.rows; ++y)
+      CopyPastCache(from.plane[p] + y * from.pitch[p], to.plane[p] + y * to.pitch[p], size.row_bytes);
+  }
+  hwy::FlushStream();
+}
+
 // The working picture has the source's size, or that of its part with whole chroma samples.
 bool FitsWork(const ImageDesc& work, const ImageDesc& source, const ImageDesc& part) {
   return work.format == BELVISTA_NV21 && IsComplete(work) && work.width >= part.width && work.width <= source.width &&
@@ -120,7 +146,7 @@ int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const 
   const int32_t unit = quarter ? 4 : 2;
   if (quarter) imgconv::CopyRows(from, to);  // its chroma plane is larger than its samples
   return imgconv::InStripes(context, from.height, unit, [&](int32_t first, int32_t end) {
-    if (!quarter) imgconv::CopyRows(imgconv::RowsOf(from, first, end - first), imgconv::RowsOf(to, first, end - first));
+    if (!quarter) imgconv::CopyHome(from, to, first, end - first);
     for (int32_t y = first; y + unit <= std::min(end, part.height); y += unit) merger.MergeRows(y, unit, part.width);
     return 0;
   });

@@ -3,6 +3,9 @@
 #define HWY_TARGET_INCLUDE "imgconv/move_bytes.cpp"
 #include "hwy/foreach_target.h"
 // The target list comes first.
+#include <algorithm>
+#include <cstring>
+
 #include "hwy/highway.h"
 #include "imgconv/pixels-inl.h"
 #include "imgconv/rows.h"
@@ -72,6 +75,16 @@ void Join(const uint8_t* HWY_RESTRICT first, const uint8_t* HWY_RESTRICT second,
   }
 }
 
+void CopyPast(const uint8_t* HWY_RESTRICT from, uint8_t* HWY_RESTRICT to, int64_t count) {
+  const Bytes d;
+  const auto step = static_cast<int64_t>(hn::Lanes(d));
+  const int64_t head = std::min<int64_t>(count, -reinterpret_cast<intptr_t>(to) & (step - 1));
+  std::memcpy(to, from, static_cast<size_t>(head));
+  int64_t i = head;
+  for (; i + step <= count; i += step) hn::Stream(hn::LoadU(d, from + i), d, to + i);
+  std::memcpy(to + i, from + i, static_cast<size_t>(count - i));
+}
+
 void Add(const uint8_t* source, const uint8_t* HWY_RESTRICT before, const uint8_t* HWY_RESTRICT after, uint8_t* out,
          int64_t count) {
   const Bytes d;
@@ -96,6 +109,7 @@ namespace imgconv {
 HWY_EXPORT(Find);
 HWY_EXPORT(Split);
 HWY_EXPORT(Join);
+HWY_EXPORT(CopyPast);
 HWY_EXPORT(Add);
 RepackRow FindRepackRow(Order from, Order to) { return HWY_DYNAMIC_DISPATCH(Find)(from, to); }
 void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t count) {
@@ -103,6 +117,9 @@ void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t c
 }
 void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int64_t count) {
   HWY_DYNAMIC_DISPATCH(Join)(first, second, pairs, count);
+}
+void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count) {
+  HWY_DYNAMIC_DISPATCH(CopyPast)(from, to, count);
 }
 void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count) {
   HWY_DYNAMIC_DISPATCH(Add)(source, before, after, out, count);

@@ -146,6 +146,10 @@ int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& 
   // A caller's 4:2:0 picture has height / 2 rows of chroma. Those made from RGB serve an odd last row, too.
   const int64_t chroma_rows = to_yuv != nullptr ? (height + 1) / 2 : destination.height / 2;
   const int64_t single = to_yuv_form == ToYuvForm::kFloat ? (width - 1) / 8 * 8 : 0;
+  // Between formats with a luma plane of their own that plane goes in one piece.
+  const bool has_luma = pair.kind == Kind::kRelay && from.pixel_bytes == 1 && to.pixel_bytes == 1;
+  if (has_luma)
+    CopyPlane(source.plane[0], source.pitch[0], destination.plane[0], destination.pitch[0], {width, height});
   Scratch scratch;
   for (int64_t y = 0; y < height; ++y) {
     const int64_t read_row = from.down == 1 ? std::min(y / 2, destination.height / int64_t{2} - 1)
@@ -153,6 +157,7 @@ int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& 
                                               : y;
     int64_t write_row = to.down == 1 ? y / 2 : y;
     if (to.down == 1 && (y % 2 != 0 || write_row >= chroma_rows)) write_row = -1;  // no chroma on this row
+    if (has_luma && write_row < 0) continue;
     for (int64_t x = 0; x < width; x += kPiece) {
       const int64_t pixels = std::min(kPiece, width - x);
       if (to_rgb != nullptr) {
@@ -169,6 +174,7 @@ int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& 
                pixels, std::clamp<int64_t>(single - x, 0, pixels));
       } else {
         samples = Read(from, source, y, write_row >= 0 ? read_row : -1, x, pixels, room, &scratch);
+        if (has_luma) samples.y = room.y;  // there already
       }
       Write(to, destination, y, write_row, x, pixels, samples, &scratch);
     }

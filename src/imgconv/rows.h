@@ -42,6 +42,9 @@ RepackRow FindRepackRow(Order from, Order to);
 void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t count);
 void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int64_t count);
 
+// A copy that leaves the caches to others, for large results that nobody reads at once. hwy::FlushStream() ends it.
+void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count);
+
 // out = source + after - before, held to 0..255. `out` may be `source`.
 void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count);
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "imgconv/resize/rows.h"
+#include "imgconv/targets.h"
 #include "platform/memory.h"
 
 namespace {
@@ -90,7 +91,7 @@ TEST(ResizePlane, TablesOfAnEnlargementAndAReduction) {
   EXPECT_EQ(right, (std::vector<uint16_t>{0, 1, 1, 1, 2, 2, 2, 2, 2}));
 }
 
-TEST(ResizePlane, EqualsTheFormulaAtEverySizeRatio) {
+void ExpectPlanes() {
   std::mt19937 random(3);
   for (int i = 0; i < 200; ++i) {
     // Five bands of the width's ratio, from enlarging to less than a quarter.
@@ -105,6 +106,8 @@ TEST(ResizePlane, EqualsTheFormulaAtEverySizeRatio) {
   ExpectPlane(4000, 6, 1472, 4, false);
   ExpectPlane(512, 3, 4000, 24, false);
 }
+
+TEST(ResizePlane, EqualsTheFormulaAtEverySizeRatio) { test::ForEachTarget(ExpectPlanes); }
 
 TEST(ResizePlane, RefusesWithoutWriting) {
   const Bytes from = Noise(64);

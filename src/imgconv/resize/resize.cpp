@@ -23,14 +23,22 @@ Plane PlaneOf(const ImageDesc& picture) {
 
 struct Bilinear {
   using Sample = uint16_t;
+  static constexpr bool kMeans = true;
   static constexpr auto across = RSZ_RowBilinear;
+  static constexpr auto across_two = TwoRowsBilinear;
   static constexpr auto down = RSZ_BlendRows;
 };
 
 struct Nearest {
   using Sample = uint8_t;
+  static constexpr bool kMeans = false;
   static constexpr auto across = RSZ_RowNearest;
   static constexpr auto down = RSZ_PickRows;
+  static void across_two(const uint8_t* upper, const uint8_t* lower, uint8_t* a, uint8_t* b, int32_t count,
+                         const Columns& columns) {
+    across(upper, a, count, columns.left, columns.right, columns.fx);
+    across(lower, b, count, columns.left, columns.right, columns.fx);
+  }
 };
 
 // Makes destination rows one after the other. Keeps the two source rows that it resampled last, so that a slight
@@ -56,10 +64,10 @@ class RowMaker {
     if (taps.first != top_ || taps.second != bottom_) {
       if (taps.first == bottom_) {
         std::swap(a_, b_);
+        Method::across(source_.row(taps.second), b_, destination_.width, columns_.left, columns_.right, columns_.fx);
       } else {
-        Across(taps.first, a_);
+        Method::across_two(source_.row(taps.first), source_.row(taps.second), a_, b_, destination_.width, columns_);
       }
-      Across(taps.second, b_);
       top_ = taps.first;
       bottom_ = taps.second;
     }
@@ -71,9 +79,6 @@ class RowMaker {
 
  private:
   using Sample = typename Method::Sample;
-  void Across(int32_t row, Sample* out) {
-    Method::across(source_.row(row), out, destination_.width, columns_.left, columns_.right, columns_.fx);
-  }
 
   Plane source_, destination_;
   Sample *a_, *b_;
@@ -82,6 +87,20 @@ class RowMaker {
   int32_t top_ = -1, bottom_ = -1;
 };
 
+// Reductions by a whole even number in both directions (most masks): the bilinear result is the mean of the four pixels
+// in the middle of each block.
+bool ReduceWhole(const Plane& source, const Plane& destination, int32_t first_row, int32_t end_row) {
+  const int32_t across = source.width / destination.width, down = source.height / destination.height;
+  if (across < 2 || down < 2 || across % 2 != 0 || down % 2 != 0 || source.width != across * destination.width ||
+      source.height != down * destination.height)
+    return false;
+  for (int32_t y = first_row; y < end_row; ++y) {
+    const uint8_t* upper = source.row(int64_t{y} * down + down / 2 - 1) + across / 2 - 1;
+    MeanOfPairs(upper, upper + source.pitch, destination.row(y), destination.width, across);
+  }
+  return true;
+}
+
 template <typename Method>
 int32_t ResizeRows(void* work, int32_t work_size, const Plane& source, const Plane& destination, int32_t first_row,
                    int32_t end_row) {
@@ -89,6 +108,7 @@ int32_t ResizeRows(void* work, int32_t work_size, const Plane& source, const Pla
   if (destination.width < 0 || work_size < int64_t{10} * destination.width) return kErrorInvalidArgument;
   if (destination.width == 0 || destination.height <= 0 || first_row >= end_row) return kOk;
   if (source.width < 1 || source.height < 1) return kErrorInvalidArgument;
+  if (Method::kMeans && ReduceWhole(source, destination, first_row, end_row)) return kOk;
   RowMaker<Method> maker(work, source, destination, Rounding::kOnce);
   for (int32_t y = first_row; y < end_row; ++y) maker.Make(y);
   return kOk;

@@ -46,4 +46,11 @@ struct Columns {
 enum class Rounding { kOnce, kTwice };
 void FillColumns(const Columns& columns, int32_t source_width, int32_t destination_width, Rounding rounding);
 
+// RSZ_RowBilinear for two rows in less time.
+void TwoRowsBilinear(const uint8_t* upper, const uint8_t* lower, uint16_t* upper_out, uint16_t* lower_out,
+                     int32_t count, const Columns& columns);
+
+// destination[i] is the truncated mean of the samples `step` x i and the next one in both rows.
+void MeanOfPairs(const uint8_t* upper, const uint8_t* lower, uint8_t* destination, int32_t count, int32_t step);
+
 }  // namespace imgconv
