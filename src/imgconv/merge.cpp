@@ -22,25 +22,15 @@ class Merger {
  public:
   Merger(const Pair& pair, const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
          const ImageDesc& destination)
-      : pair_(pair), order_(FindLayout(source.format)->order), source_(source), before_(before), after_(after),
+      : pair_(pair),
+        layout_(*FindLayout(source.format)),
+        order_(layout_.order),
+        source_(source),
+        before_(before),
+        after_(after),
         destination_(destination) {}
 
-  // `rows` rows from `y` on, whole chroma samples.
-  void MergeRows(int32_t y, int32_t rows, int32_t width) const {
-    if (!Differs(0, y, width, rows)) return;
-    for (int32_t x = 0; x < width;) {
-      const int32_t first = x;
-      while (x < width && x - first < kPiece && BlockDiffers(x, y, width, rows)) x += kBlock;
-      x = std::min(x, width);
-      if (x == first) {
-        x += kBlock;
-      } else {
-        MergePart(first, y, x - first, rows);
-      }
-    }
-  }
-
- private:
+  // Tells whether the retouch touched `rows` rows from `y` on, `width` columns from `x` on.
   bool Differs(int32_t x, int32_t y, int32_t width, int32_t rows) const {
     for (int p = 0; p < 2; ++p)
       for (int32_t r = 0; r < rows >> p; ++r) {
@@ -52,6 +42,41 @@ class Merger {
     return false;
   }
 
+  // Such rows, whole chroma samples. `width` columns may have changed; what lies beyond them is copied.
+  void MergeRows(int32_t y, int32_t rows, int32_t width) const {
+    int32_t same = 0;  // where the unchanged run began that is not copied yet
+    for (int32_t x = 0; x < width && Differs(x, y, width - x, rows);) {
+      while (!BlockDiffers(x, y, width, rows)) x += kBlock;
+      const int32_t first = x;
+      while (x < width && x - first < kPiece && BlockDiffers(x, y, width, rows)) x += kBlock;
+      x = std::min(x, width);
+      Copy(same, first, y, rows);
+      MergePart(first, y, x - first, rows);
+      same = x;
+    }
+    Copy(same, source_.width, y, rows);
+  }
+
+  // Columns from `first` to `end` - 1, up to the row's last byte when that is the picture's edge.
+  void Copy(int32_t first, int32_t end, int32_t y, int32_t rows) const {
+    if (first >= end || rows <= 0) return;
+    const ImageDesc from = RowsOf(source_, y, rows), to = RowsOf(destination_, y, rows);
+    for (int p = 0; p < PlaneCount(from.format); ++p) {
+      if (from.plane[p] == to.plane[p]) continue;
+      const int64_t start = SamplesOf(from.format, first, rows, p).row_bytes;
+      const int64_t stop = end == from.width ? PayloadOf(from.format, end, rows, p).row_bytes
+                                             : SamplesOf(from.format, end, rows, p).row_bytes;
+      const int64_t plane_rows = rows >> (p == 0 ? 0 : layout_.down);
+      if (stop - start == from.pitch[p] && from.pitch[p] == to.pitch[p]) {
+        CopyPastCache(from.plane[p], to.plane[p], plane_rows * from.pitch[p]);
+        continue;
+      }
+      for (int64_t r = 0; r < plane_rows; ++r)
+        CopyPastCache(from.plane[p] + r * from.pitch[p] + start, to.plane[p] + r * to.pitch[p] + start, stop - start);
+    }
+  }
+
+ private:
   bool BlockDiffers(int32_t x, int32_t y, int32_t width, int32_t rows) const {
     if (x + kBlock > width) return Differs(x, y, width - x, rows);
     uint64_t difference = 0;
@@ -107,20 +132,10 @@ class Merger {
   }
 
   const Pair& pair_;
+  const Layout& layout_;
   const Order order_;
   const ImageDesc &source_, &before_, &after_, &destination_;
 };
-
-void CopyHome(const ImageDesc& source, const ImageDesc& destination, int32_t first, int32_t rows) {
-  const ImageDesc from = RowsOf(source, first, rows), to = RowsOf(destination, first, rows);
-  for (int p = 0; p < PlaneCount(from.format); ++p) {
-    if (from.plane[p] == to.plane[p]) continue;
-    const PlaneSize size = PayloadOf(from.format, from.width, rows, p);
-    for (int64_t y = 0; y < size.rows; ++y)
-      CopyPastCache(from.plane[p] + y * from.pitch[p], to.plane[p] + y * to.pitch[p], size.row_bytes);
-  }
-  hwy::FlushStream();
-}
 
 // The working picture has the source's size, or that of its part with whole chroma samples.
 bool FitsWork(const ImageDesc& work, const ImageDesc& source, const ImageDesc& part) {
@@ -146,8 +161,16 @@ int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const 
   const int32_t unit = quarter ? 4 : 2;
   if (quarter) imgconv::CopyRows(from, to);  // its chroma plane is larger than its samples
   return imgconv::InStripes(context, from.height, unit, [&](int32_t first, int32_t end) {
-    if (!quarter) imgconv::CopyHome(from, to, first, end - first);
-    for (int32_t y = first; y + unit <= std::min(end, part.height); y += unit) merger.MergeRows(y, unit, part.width);
+    const int32_t whole = std::min(end, part.height);
+    int32_t same = first;  // where the unchanged rows began that are not copied yet
+    for (int32_t y = first; y < whole; y += unit) {
+      if (!merger.Differs(0, y, part.width, unit)) continue;
+      merger.Copy(0, from.width, same, y - same);
+      merger.MergeRows(y, unit, part.width);
+      same = y + unit;
+    }
+    merger.Copy(0, from.width, same, end - same);
+    hwy::FlushStream();
     return 0;
   });
 }
