@@ -3,7 +3,15 @@
 
 namespace {
 
-bool IsSame(const BK_Plane* a, const BK_Plane* b) { return a == b || a->data == b->data; }
+// Reads from a copy when source and destination are the same pixels. False without memory.
+bool KeepApart(TMemHandle memory, const BK_Plane** source, const BK_Plane& destination, OwnedPlane* copy) {
+  if ((*source)->data != destination.data) return true;
+  *copy = OwnedPlane(memory, destination.width, destination.height);
+  if (!*copy) return false;
+  BK_PlaneCopy(*source, copy->get());
+  *source = copy->get();
+  return true;
+}
 
 using ChooseRow = void (*)(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);
 
@@ -64,12 +72,7 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
   if (width != destination->width || height != destination->height) return kErrorOtherWidth;
   if (radius < 1 || side > width || side > height) return BK_PlaneCopy(source, destination);
   OwnedPlane copy;
-  if (IsSame(source, destination)) {
-    copy = OwnedPlane(memory, width, height);
-    if (!copy) return kErrorNoMemory;
-    BK_PlaneCopy(source, copy.get());
-    source = copy.get();
-  }
+  if (!KeepApart(memory, &source, *destination, &copy)) return kErrorNoMemory;
   RowChooser windows(memory, *source, side, choose);
   if (!windows) return kErrorNoMemory;
   destination->rect = source->rect;
@@ -100,23 +103,18 @@ Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
 Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t width = source->width, height = source->height;
-  if (radius < 1 || radius >= height - radius || radius >= width - radius) return 0;
+  if (radius < 0 || radius >= height - radius || radius >= width - radius) return 0;
   OwnedPlane copy;
-  if (IsSame(source, destination)) {
-    copy = OwnedPlane(memory, width, height);
-    if (!copy) return kErrorNoMemory;
-    BK_PlaneCopy(source, copy.get());
-    source = copy.get();
-  }
-  const int64_t count = width - 2 * radius;
+  if (!KeepApart(memory, &source, *destination, &copy)) return kErrorNoMemory;
+  const int64_t count = width - 2 * radius, side = 2 * radius + 1;
+  RowChooser windows(memory, *source, side, kit::LargerOfRows);
   MemBlock<uint8_t> line(memory, width);
-  if (!line) return kErrorNoMemory;
+  if (!windows || !line) return kErrorNoMemory;
   for (int64_t y = radius; y < height - radius; ++y) {
-    const uint8_t* from = source->data + y * source->pitch;
     uint8_t* to = destination->data + y * destination->pitch + radius;
-    TMemCpy(line.get(), from, width);
-    ChooseAlongRow(line.get(), to, count, 2 * radius + 1, kit::LargerOfRows);
-    for (int64_t i = -radius; i <= radius; ++i) kit::LargerOfRows(to, from + i * source->pitch + radius, count, to);
+    TMemCpy(line.get(), source->data + y * source->pitch, width);
+    ChooseAlongRow(line.get(), to, count, side, kit::LargerOfRows);
+    kit::LargerOfRows(to, windows.Window(y - radius) + radius, count, to);
   }
   return 0;
 }

@@ -50,7 +50,7 @@ const ByteFilter kByteFilters[] = {
 };
 
 // Against the sum of every window. The first row of each strip is divided, the others use a reciprocal.
-TEST(KitBoxMean, Bytes) {
+VECTOR_TEST(KitBoxMean, Bytes) {
   const Pool pool;
   for (const ByteFilter& filter : kByteFilters)
     for (int run = 0; run < 120; ++run) {
@@ -87,7 +87,7 @@ TEST(KitBoxMean, EdgesRepeat) {
 }
 
 // Radii up to the largest that columns of 16 bits can hold, and beyond.
-TEST(KitBoxMean, WideWindows) {
+VECTOR_TEST(KitBoxMean, WideWindows) {
   for (const int64_t radius : {48, 63, 64, 127, 128, 129}) {
     Bytes in(2 * radius + 3, 2 * radius + 2), out = in;
     in.Fill([](int64_t, int64_t) { return 255; });
@@ -124,14 +124,14 @@ void CheckElements(uint32_t code, int64_t low, int64_t high) {
   }
 }
 
-TEST(KitBoxMean, Shorts) {
+VECTOR_TEST(KitBoxMean, Shorts) {
   CheckElements<int16_t>(BK_S16, -32768, 32767);
   CheckElements<uint16_t>(BK_U16, 0, 500);
   BK_Buffer other = {nullptr, BK_U32, 4, 4, 4};
   EXPECT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &other, &other, 1), kErrorUnsupportedFormat);
 }
 
-TEST(KitBoxMean, SignedMaps) {
+VECTOR_TEST(KitBoxMean, SignedMaps) {
   for (int run = 0; run < 60; ++run) {
     const auto width = static_cast<int32_t>(PickSide(50)), height = static_cast<int32_t>(PickSide(50)),
                radius = static_cast<int32_t>(Pick(0, 12));
@@ -155,7 +155,7 @@ TEST(KitBoxMean, SignedMaps) {
 }
 
 // The window is cut at the edges; whole windows whose side is a power of two are not rounded.
-TEST(KitBoxMean, Clipped) {
+VECTOR_TEST(KitBoxMean, Clipped) {
   for (int run = 0; run < 200; ++run) {
     const int64_t width = PickSide(), height = PickSide(), side = Pick(0, 3) ? Pick(1, 20) : 1 << Pick(0, 5);
     Bytes in(width, height), out(width, height), expected = out;

@@ -37,7 +37,7 @@ TEST(KitBuffer, Blends) {
 }
 
 // Black and white stay; between them every sample follows the curve of the pixel's brightest one.
-TEST(KitBuffer, Lightens) {
+VECTOR_TEST(KitBuffer, Lightens) {
   for (const uint32_t format : {BK_FMT_BGR, BK_FMT_GREY})
     for (int run = 0; run < 20; ++run) {
       Picture picture(format, Pick(0, 1) ? 600 : PickSide(), 4), expected = picture;

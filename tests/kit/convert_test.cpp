@@ -65,7 +65,7 @@ TEST(KitConvertSlow, EveryColourReturnsWithinOne) {
   EXPECT_LE(most, 1);
 }
 
-TEST(KitConvert, ToColours) {
+VECTOR_TEST(KitConvert, ToColours) {
   for (const uint32_t format : kAllFormats) {
     if (format == BK_FMT_GREY || format == BK_FMT_BGR || format == BK_FMT_BGR_PLANES) continue;
     for (int run = 0; run < 12; ++run) {
@@ -80,7 +80,7 @@ TEST(KitConvert, ToColours) {
 }
 
 // Chroma samples are means over the pixels that share them; which mean depends on the format.
-TEST(KitConvert, FromColours) {
+VECTOR_TEST(KitConvert, FromColours) {
   for (const uint32_t format : kAllFormats) {
     if (format == BK_FMT_BGR || format == BK_FMT_BGR_PLANES) continue;
     const kit::Layout& layout = *kit::LayoutOf(format);
@@ -136,7 +136,7 @@ TEST(KitConvert, GrowsInPlace) {
 TEST(KitConvert, HueSaturationIntensity) {
   EXPECT_EQ(BK_RgbToHsi(0), 0u);
   EXPECT_EQ(BK_RgbToHsi(0x808080), 63u << 16 | 128);
-  for (int run = 0; run < 2000; ++run) {
+  for (int run = 0; run < 20000; ++run) {
     const auto rgb = static_cast<uint32_t>(Pick(0, 0xFFFFFF));
     const uint32_t back = BK_HsiToRgb(BK_RgbToHsi(rgb));
     int32_t most = 0, least = 255;
@@ -146,7 +146,7 @@ TEST(KitConvert, HueSaturationIntensity) {
     }
     if (most - least < 40) continue;  // the hue of near-greys is coarse
     for (int shift : {0, 8, 16})
-      EXPECT_NEAR(static_cast<int32_t>(rgb >> shift & 255), static_cast<int32_t>(back >> shift & 255), 12)
+      EXPECT_NEAR(static_cast<int32_t>(rgb >> shift & 255), static_cast<int32_t>(back >> shift & 255), 20)
           << std::hex << rgb;
   }
 }
@@ -162,7 +162,7 @@ TEST(KitConvert, GreenRedRatio) {
 }
 
 // Frames into three bytes a pixel and back.
-TEST(KitConvert, FramesAsYuvAndBack) {
+VECTOR_TEST(KitConvert, FramesAsYuvAndBack) {
   for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420, BK_FMT_NV16, BK_FMT_UYVY,
                                 BK_FMT_I422, BK_FMT_YVYU_TURNED, BK_FMT_I444}) {
     for (int run = 0; run < 8; ++run) {

@@ -32,7 +32,7 @@ int64_t Sum(At at, int64_t x, int64_t y, int64_t radius, int64_t width, int64_t 
 }
 
 // Step by step as it is defined, with the box means that the kit has.
-TEST(KitGuidedFilter, ForMasks) {
+VECTOR_TEST(KitGuidedFilter, ForMasks) {
   for (int run = 0; run < 80; ++run) {
     const int64_t width = Pick(6, 70), height = Pick(6, 70);
     const auto s = static_cast<int32_t>(Pick(1, 4)), radius = static_cast<int32_t>(Pick(1, 12)),
@@ -94,7 +94,7 @@ TEST(KitGuidedFilter, FollowsTheGuidesEdge) {
   EXPECT_GT(mask.At(32, 30) - mask.At(31, 30), 100);
 }
 
-TEST(KitGuidedFilter, ForSkin) {
+VECTOR_TEST(KitGuidedFilter, ForSkin) {
   for (int run = 0; run < 60; ++run) {
     const int64_t s = std::array{1, 2, 4}[static_cast<size_t>(Pick(0, 2))], radius = Pick(1, 20), level = Pick(1, 100),
                   k = radius < s ? std::min<int64_t>(radius, 2) : s;

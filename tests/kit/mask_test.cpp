@@ -129,7 +129,7 @@ TEST(KitMask, BoundingRects) {
   }
 }
 
-TEST(KitMask, SquaresAndCrosses) {
+VECTOR_TEST(KitMask, SquaresAndCrosses) {
   for (int run = 0; run < 400; ++run) {
     const int64_t width = PickSide(), height = PickSide(), size = Pick(0, 24), radius = size / 2;
     Bytes in(width, height), out(width, height), expected(width, height);
@@ -159,7 +159,10 @@ TEST(KitMask, SquaresAndCrosses) {
     expected.Fill(filtered(smaller, false, radius));
     check("eroded", [size](BK_Plane* from, BK_Plane* to) { return BK_ErodeSquare(nullptr, from, to, size); });
     expected.Fill(filtered(larger, true, radius));
-    out = in;  // the border keeps what the destination holds
+    out.Fill([&](int64_t x, int64_t y) {  // the border keeps what the destination holds
+      const bool inside = x >= radius && y >= radius && x < width - radius && y < height - radius;
+      return inside ? Pick(0, 255) : int64_t{in.At(x, y)};
+    });
     check("cross", [radius](BK_Plane* from, BK_Plane* to) { return BK_DilateCross(nullptr, from, to, radius); });
   }
 }

@@ -20,7 +20,7 @@ Result Collapse(BK_Pyramid* pyramid) {
 }
 
 // Taken apart and put together again, the picture is the same, but for the last row where no border stands around it.
-TEST(KitPyramid, ReturnsThePicture) {
+VECTOR_TEST(KitPyramid, ReturnsThePicture) {
   for (const uint32_t format : kAllFormats) {
     if (format == BK_FMT_RGB565) continue;
     for (const Arrangement& a : {Arrangement{4, 3, 8, true}, {5, 4, 16, true}, {3, 2, 8, false}, {1, 1, 0, true}}) {

@@ -26,7 +26,7 @@ int Mix(int a, int b, int64_t factor, int64_t j) {
   return ((k - i) * a + i * b + k / 2) / k;
 }
 
-TEST(KitResize, EnlargesByWholeFactors) {
+VECTOR_TEST(KitResize, EnlargesByWholeFactors) {
   const Pool pool;
   for (int run = 0; run < 300; ++run) {
     const int64_t factor = std::array{2, 4, 6, 8}[static_cast<size_t>(Pick(0, 3))];

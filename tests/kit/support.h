@@ -7,8 +7,15 @@
 #include <random>
 #include <vector>
 
+#include "imgconv/targets.h"
 #include "kit/image.h"
 #include "kit/layout.h"
+
+// A test that runs with each kind of vectors this processor has.
+#define VECTOR_TEST(suite, name)                          \
+  static void suite##name();                              \
+  TEST(suite, name) { test::ForEachTarget(suite##name); } \
+  static void suite##name()
 
 namespace kit_test {
 
