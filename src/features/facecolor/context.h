@@ -2,6 +2,7 @@
 #pragma once
 
 #include "features/facecolor/facecolor.h"
+#include "kit/colour_histogram.h"
 #include "kit/corvane/ports.h"
 #include "kit/image.h"
 #include "kit/thread_pool.h"
@@ -49,19 +50,9 @@ void FillMeasuringMask(const FaceColorContext& context, int64_t face, BK_Plane* 
 // `face_mask` has. Both have the frame's size divided by a whole number.
 Result RefineSkinMask(TMemHandle memory, const BK_Image& image, const BK_Plane& face_mask, BK_Plane* skin_mask);
 
-// How much of each colour there is, in 16 levels a channel. Votes spread to the nearest levels.
-class ColourHistogram {
- public:
-  static constexpr int64_t kBins = 4096, kRoom = kBins + 273;  // a spare level behind the last in each channel
-  explicit ColourHistogram(TMemHandle memory) : bins_(MemBlock<int64_t>::Zeroed(memory, kRoom)) {}
-
-  explicit operator bool() const { return static_cast<bool>(bins_); }
-  // Returns the largest value among the bins that took part.
-  int64_t Vote(uint8_t c0, uint8_t c1, uint8_t c2, int64_t weight);
-  int64_t At(uint8_t c0, uint8_t c1, uint8_t c2) const { return bins_[(c0 >> 4) * 256 + (c1 >> 4) * 16 + (c2 >> 4)]; }
-
- private:
-  MemBlock<int64_t> bins_;
+// Colours in 16 levels a channel.
+struct ColourHistogram : kit::ColourHistogram {
+  explicit ColourHistogram(TMemHandle memory) : kit::ColourHistogram(memory, 16, 16, 16) {}
 };
 
 // What the skin of one face looks like.

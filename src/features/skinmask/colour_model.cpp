@@ -1,0 +1,210 @@
+#include "features/skinmask/colour_model.h"
+
+#include <algorithm>
+
+#include "kit/fast_math.h"
+#include "kit/mask.h"
+#include "platform/saturate.h"
+
+namespace skinmask {
+namespace {
+
+int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
+
+// ---- The seed ----
+
+// With landmarks: half an ellipse from eye corner to eye corner down to the chin. Of a turned head the far side is
+// drawn out, since the ellipse would end short of it.
+Ellipse SeedOf(const Anchors& anchors) {
+  BK_Point a = anchors[Anchors::kEye1Outer], b = anchors[Anchors::kEye2Outer];
+  const BK_Point nose = anchors[Anchors::kNose];
+  const auto distance = [nose](BK_Point p) {
+    const int64_t dx = int64_t{p.x} - nose.x, dy = int64_t{p.y} - nose.y;
+    return BK_FastSqrt(static_cast<float>(dx * dx + dy * dy));
+  };
+  const auto outward = [](BK_Point* p, BK_Point from, float factor) {
+    const auto moved = [factor](int32_t at, int32_t start) {
+      return Truncate(static_cast<float>(at) + static_cast<float>(at - start) * factor * 0.3f);
+    };
+    *p = {moved(p->x, from.x), moved(p->y, from.y)};
+  };
+  const float d1 = distance(anchors[Anchors::kCheek1]), d2 = distance(anchors[Anchors::kCheek2]);
+  if (d1 <= d2) {
+    outward(&b, a, (d2 + 1) / (d1 + 1) - 1);
+  } else {
+    outward(&a, b, (d1 + 1) / (d2 + 1) - 1);
+  }
+  return {{a.x + (a.x - b.x) / 12, a.y + (a.y - b.y) / 12},
+          anchors[Anchors::kChin],
+          {b.x + (b.x - a.x) / 12, b.y + (b.y - a.y) / 12}};
+}
+
+// From both eyes and both mouth corners.
+Ellipse SeedOf(const BK_Point* q) {
+  const BK_Point mouth = {(q[2].x + q[3].x) / 2, (q[2].y + q[3].y) / 2};
+  const BK_Point eyes = {(q[0].x + q[1].x) / 2, (q[0].y + q[1].y) / 2};
+  return {{q[0].x + (q[0].x - q[1].x) / 12, q[0].y + (q[0].y - q[1].y) / 12},
+          {mouth.x + 2 * (mouth.x - eyes.x) / 5, mouth.y + 2 * (mouth.y - eyes.y) / 5},
+          {q[1].x + (q[1].x - q[0].x) / 12, q[1].y + (q[1].y - q[0].y) / 12}};
+}
+
+// Without landmarks: a parabola whose tip is the chin, cut off below the brows. Returns the box drawn in.
+BK_Rect DrawParabola(const Face& face, BK_Plane* mask) {
+  const int turn = kSeedTurns.Of(face.roll);
+  const bool sideways = turn % 2 != 0, turned = turn >= 2;
+  const BK_Rect& r = face.rect;
+  // `along` runs from forehead to chin or back, `across` from cheek to cheek.
+  const int32_t along0 = sideways ? r.left : r.top, along1 = sideways ? r.right : r.bottom;
+  const int32_t across0 = sideways ? r.top : r.left, across1 = sideways ? r.bottom : r.right;
+  const int64_t along_size = sideways ? mask->width : mask->height, across_size = sideways ? mask->height : mask->width;
+
+  const double length = double{1} * along1 - along0;
+  const int32_t brows = Truncate(turned ? along1 - 0.25 * length : along0 + 0.25 * length);
+  const int32_t chin = Truncate(turned ? along0 + 0.05 * length : along1 - 0.05 * length);
+  const int32_t start = ClampInto(turned ? chin : brows, along_size);
+  const auto end = static_cast<int32_t>(std::clamp<int64_t>(turned ? brows : chin, 0, along_size));
+  const int32_t sixth = (across1 - across0) / 6, side0 = across0 + sixth, side1 = across1 - sixth;
+  const int32_t centre = (side0 + side1) / 2, span = std::abs(side1 - side0), half = span / 2;
+  const int32_t first = ClampInto(std::min(side0, side1) + span / 6, across_size);
+  const auto last = static_cast<int32_t>(std::clamp<int64_t>(std::max(side0, side1) - span / 6, 0, across_size));
+  const BK_Rect box = sideways ? BK_Rect{start, first, end, last} : BK_Rect{first, start, last, end};
+  if (half == 0) return box;
+
+  // An upright face that is cut off has its tip at the picture's edge.
+  const int32_t tip = sideways ? chin : turned ? start : end, base = turned ? end : start;
+  const int64_t bend = SaturatingTruncate<int32_t>(static_cast<float>(base - tip) /
+                                                   (static_cast<float>(half) * static_cast<float>(half)) * 4096);
+  for (int64_t across = first; across < last; ++across) {
+    const int64_t limit = int64_t{4096} * tip + bend * (across - centre) * (across - centre);
+    for (int64_t along = start; along < end; ++along) {
+      if (turned ? limit >= 4096 * along : limit <= 4096 * along) continue;
+      mask->data[sideways ? across * mask->pitch + along : along * mask->pitch + across] = 255;
+    }
+  }
+  return box;
+}
+
+BK_Rect DrawSeed(const Face& face, BK_Plane* mask) {
+  if (!face.has_anchors() && face.count != 4) return DrawParabola(face, mask);
+  const Ellipse e = face.count == 4 ? SeedOf(face.points) : SeedOf(AnchorsOf(face, mask->width, mask->height));
+  FillHalfEllipse(mask, e, 255);
+  return {std::min({e.p0.x, e.p1.x, e.p2.x}), std::min({e.p0.y, e.p1.y, e.p2.y}), std::max({e.p0.x, e.p1.x, e.p2.x}),
+          std::max({e.p0.y, e.p1.y, e.p2.y})};
+}
+
+// ---- Pruning and growing ----
+
+// Pixels come in pairs with one chroma: a box begins at an even column and holds whole pairs.
+BK_Rect WholePairs(BK_Rect box) {
+  box.left &= ~1;
+  box.right = box.left + (std::max(box.right - box.left, 0) & ~1);
+  return box;
+}
+
+int64_t Distance(uint8_t value, int64_t mean) { return (value - mean) * (value - mean); }
+
+// Takes out what is far from the seed's own colours, and darkness.
+void Prune(const FacePicture& picture, const BK_Rect& area, const ColourStats& stats, BK_Plane* mask) {
+  constexpr uint8_t kDarkest = 14;
+  const BK_Rect box = WholePairs(area);
+  for (int64_t y = box.top; y < box.bottom; ++y) {
+    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
+    uint8_t* skin = mask->data + y * mask->pitch;
+    for (int64_t x = box.left; x < box.right; ++x) {
+      const bool far = (Distance(row_y[x], stats.mean[0]) >= 6 * stats.variance[0]) | (row_y[x] <= kDarkest) |
+                       (Distance(row_u[x], stats.mean[1]) > 3 * stats.variance[1]) |
+                       (Distance(row_v[x], stats.mean[2]) > 3 * stats.variance[2]);
+      skin[x] = far && skin[x] == 255 ? 0 : skin[x];
+    }
+  }
+}
+
+// Adds what is near to them. `reach` is the limit for luma.
+void Grow(const FacePicture& picture, const BK_Rect& area, const ColourStats& stats, int64_t reach, BK_Plane* mask) {
+  constexpr uint8_t kDarkest = 15;
+  const BK_Rect box = WholePairs(area);
+  for (int64_t y = box.top; y < box.bottom; ++y) {
+    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
+    uint8_t* skin = mask->data + y * mask->pitch;
+    for (int64_t x = box.left; x < box.right; ++x) {
+      const bool near = (Distance(row_y[x], stats.mean[0]) <= reach) & (row_y[x] > kDarkest) &
+                        (Distance(row_u[x], stats.mean[1]) <= 2 * stats.variance[1]) &
+                        (Distance(row_v[x], stats.mean[2]) <= 2 * stats.variance[2]);
+      skin[x] = near ? 255 : skin[x];
+    }
+  }
+}
+
+// From the seed to the hair line, and three fifths of a face below the chin.
+void FindBands(const Face& face, const BK_Rect& seed, BK_Rect* forehead, BK_Rect* neck) {
+  const int turn = kBandTurns.Of(face.roll);
+  *forehead = *neck = seed;
+  const auto along = [&](int32_t BK_Rect::*first, int32_t BK_Rect::*last) {
+    const int32_t start = seed.*first, end = seed.*last;
+    const int32_t fifth = (end - start) / 5;
+    const auto below = static_cast<int32_t>(3 * (int64_t{face.rect.*last} - face.rect.*first) / 5);
+    if (turn < 2) {
+      forehead->*first = face.rect.*first, forehead->*last = start + fifth;
+      neck->*first = end, neck->*last = end + below;
+    } else {
+      forehead->*first = end - fifth, forehead->*last = face.rect.*last;
+      neck->*first = start - below, neck->*last = start;
+    }
+  };
+  if (turn % 2 == 0) {
+    along(&BK_Rect::top, &BK_Rect::bottom);
+  } else {
+    along(&BK_Rect::left, &BK_Rect::right);
+  }
+}
+
+}  // namespace
+
+ColourStats StatsOf(const FacePicture& picture, const BK_Plane& mask) {
+  int64_t count = 0, sum[3] = {}, squares[3] = {};
+  for (int64_t y = 0; y < picture.height(); ++y) {
+    const uint8_t* skin = mask.data + y * mask.pitch;
+    const uint8_t* rows[3] = {picture.Y(y), picture.U(y), picture.V(y)};
+    uint32_t in_row = 0;
+    for (int64_t x = 0; x < picture.width(); ++x) in_row += skin[x] == 255;
+    if (in_row == 0) continue;
+    count += in_row;
+    for (int c = 0; c < 3; ++c) {
+      uint32_t row_sum = 0, row_squares = 0;  // a row of 66,000 pixels fits
+      for (int64_t x = 0; x < picture.width(); ++x) {
+        const uint32_t value = skin[x] == 255 ? rows[c][x] : 0;
+        row_sum += value;
+        row_squares += value * value;
+      }
+      sum[c] += row_sum;
+      squares[c] += row_squares;
+    }
+  }
+  ColourStats stats = {};
+  for (int c = 0; c < 3 && count > 0; ++c) {
+    const int64_t mean = stats.mean[c] = sum[c] / count;
+    stats.variance[c] = (squares[c] - 2 * mean * sum[c] + count * mean * mean) / count;
+  }
+  return stats;
+}
+
+void MarkFaceColour(const FacePicture& picture, const Face& face, BK_Plane* mask) {
+  const int64_t width = mask->width, height = mask->height;
+  BK_PlaneFill(mask, 0);
+  BK_Rect seed = DrawSeed(face, mask);
+  const auto end = [](int32_t at, int64_t size) { return static_cast<int32_t>(std::clamp<int64_t>(at, 0, size)); };
+  seed = {ClampInto(seed.left, width), ClampInto(seed.top, height), end(seed.right, width), end(seed.bottom, height)};
+  Prune(picture, seed, StatsOf(picture, *mask), mask);
+  const ColourStats skin = StatsOf(picture, *mask);
+  BK_Rect forehead, neck;
+  FindBands(face, seed, &forehead, &neck);
+  for (BK_Rect* band : {&forehead, &neck}) {
+    // The last row and column are never reached.
+    *band = {ClampInto(band->left, width), ClampInto(band->top, height), ClampInto(band->right, width),
+             ClampInto(band->bottom, height)};
+  }
+  Grow(picture, forehead, skin, static_cast<int64_t>(2.5 * static_cast<double>(skin.variance[0])), mask);
+  Grow(picture, neck, skin, 3 * skin.variance[0], mask);
+}
+
+}  // namespace skinmask

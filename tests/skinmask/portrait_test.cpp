@@ -1,0 +1,61 @@
+#include "portrait.h"
+
+#ifdef BELVISTA_PHOTOS
+
+#include <gtest/gtest.h>
+
+#include "requests.h"
+
+namespace {
+
+constexpr int kSide = 512;
+
+Mask SkinOf(const FacePhoto& photo, bool with_points) {
+  const OwnedImage frame = FrameOf(photo.picture.bgr, photo.picture.width, photo.picture.height);
+  const SkinMaskImage image = ImageOf(*frame);
+  FaceRequest request;
+  request.Add(photo.rect, photo.roll, with_points ? &photo.points : nullptr);
+  const SkinContext context;
+  Mask mask(kSide, kSide);
+  SkinMaskPlane plane = mask.Plane();
+  EXPECT_EQ(SkinMask_ProcessImage(context, &image, request.get(), &plane), 0);
+  return mask;
+}
+
+// Common pixels by all pixels, after turning `turned` back.
+double Overlap(const Mask& upright, const Mask& turned, int quarters = 0) {
+  int common = 0, all = 0;
+  for (int y = 0; y < kSide; ++y) {
+    for (int x = 0; x < kSide; ++x) {
+      int u = x, v = y;
+      for (int i = 0; i < quarters; ++i) std::swap(u, v), v = kSide - 1 - v;
+      const bool a = upright.At(x, y) >= 128, b = turned.At(u, v) >= 128;
+      common += a && b;
+      all += a || b;
+    }
+  }
+  return static_cast<double>(common) / all;
+}
+
+class PortraitSkin : public testing::TestWithParam<bool> {};
+
+TEST_P(PortraitSkin, IsTheSameHoweverTheHeadIsHeld) {
+  const bool points = GetParam();
+  const FacePhoto portrait = Portrait();
+  const Mask upright = SkinOf(portrait, points);
+  EXPECT_NEAR(upright.Count(), points ? 10400 : 8800, 400);
+  for (int quarters = 1; quarters < 4; ++quarters) {
+    EXPECT_GE(Overlap(upright, SkinOf(portrait.Turned(quarters), points), quarters), points ? 0.90 : 0.87) << quarters;
+  }
+  EXPECT_GE(Overlap(upright, SkinOf(portrait.Enlarged(4), points)), 0.93);
+  for (const int tilt : {15, 30, 45, 60}) {
+    const int count = SkinOf(portrait.Tilted(tilt), points).Count();
+    EXPECT_GE(count, points ? 9300 : 8300) << tilt;
+    EXPECT_LE(count, points ? 11200 : 9200) << tilt;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Landmarks, PortraitSkin, testing::Bool());
+
+}  // namespace
+
+#endif
