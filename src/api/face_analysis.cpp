@@ -95,8 +95,8 @@ class Analysis : public FaceAnalysis {
     LT_SetMode(nullptr, tracker_, 2);
     if (!video_) LT_SetDetectScale(tracker_, 16);
     constexpr int32_t kStill[4] = {8, 10, 9, 7}, kVideo[4] = {3, 4, 6, 5};  // by quarter turns
-    const bool quarter = orientation % 90 == 0 && orientation < 360;
-    const int32_t code = quarter ? (video_ ? kVideo : kStill)[orientation / 90] : 7;
+    const uint32_t turn = orientation / 90;
+    const int32_t code = turn > 3 || turn * 90 != orientation ? 7 : video_ ? kVideo[turn] : kStill[turn];
     const int32_t answer = LT_Process(nullptr, tracker_, &picture, video_, code, tracked_);
     if (LogFailure("LT_Process", answer) != 0) return Passed(answer);
     EngineFaceList& faces = found->faces;

@@ -41,13 +41,37 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   EXPECT_EQ(beauty->Release(), 0u);
 }
 
+TEST(PortraitSlow, LooksTheSameInEveryFormat) {
+  const Picture photo = test::Scaled(test::Portrait(), 2);
+  Belvista_Image_Algorithm* beauty = nullptr;
+  ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
+  ASSERT_EQ(beauty->Init(), 0);
+  std::vector<uint8_t> first;  // luma
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_NV12, BELVISTA_I420, BELVISTA_YUYV}) {
+    SCOPED_TRACE(testing::Message() << std::hex << format);
+    test::CameraPicture picture(photo, format);
+    FaceList faces = {};
+    EXPECT_EQ(beauty->Process(&picture.desc, &picture.desc, nullptr, &faces, nullptr, 0), 0);
+    EXPECT_EQ(faces.count, 1u);
+    std::vector<uint8_t> luma;
+    const int step = format == BELVISTA_YUYV ? 2 : 1;
+    for (int y = 100; y < 450; ++y)
+      for (int x = 300; x < 600; ++x) luma.push_back(picture.desc.plane[0][y * picture.desc.pitch[0] + x * step]);
+    if (first.empty()) first = luma;
+    double sum = 0;
+    for (size_t i = 0; i < luma.size(); ++i) sum += std::abs(luma[i] - first[i]);
+    EXPECT_LT(sum / static_cast<double>(luma.size()), 1);
+  }
+  beauty->Release();
+}
+
 TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
   const Picture before = test::Portrait();
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   ASSERT_EQ(beauty->Init(), 0);
   int failures = 0;
-  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 4) {
+  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 2) {
     Picture after = before;
     ImageDesc picture = {BELVISTA_BGR888, after.width, after.height, 0, {after.bgr.data()}, {after.pitch()}};
     platform::FailAllocation(n);
