@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "requests.h"
 
 namespace {
@@ -54,6 +56,28 @@ TEST_P(PortraitSkin, IsTheSameHoweverTheHeadIsHeld) {
     EXPECT_LE(count, points ? 11200 : 9200) << tilt;
   }
 }
+
+// Faces cut off by the frame leave regions and figures of every kind at its edges.
+TEST(CroppedPortraitSkin, SurvivesSlow) {
+  const FacePhoto portrait = Portrait();
+  const SkinContext context;
+  std::mt19937 random(5);
+  const auto pick = [&random](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+  for (int i = 0; i < 400; ++i) {
+    const int left = pick(80, 250), top = pick(20, 160), width = pick(2, 200) & ~1, height = pick(2, 200) & ~1;
+    const FacePhoto crop = portrait.Cropped(left, top, width, height).Turned(pick(0, 3));
+    const OwnedImage frame = FrameOf(crop.picture.bgr, crop.picture.width, crop.picture.height);
+    const SkinMaskImage image = ImageOf(*frame);
+    FaceRequest request;
+    request.Add(crop.rect, crop.roll, i % 2 == 0 ? &crop.points : nullptr);
+    const int scale = pick(1, 2);
+    Mask mask(frame->width / scale, frame->height / scale);
+    SkinMaskPlane plane = mask.Plane();
+    const Result result = SkinMask_ProcessImage(context, &image, request.get(), &plane);
+    EXPECT_TRUE(result == 0 || mask.Count() == 0) << result;
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Landmarks, PortraitSkin, testing::Bool());
 
 }  // namespace

@@ -17,7 +17,7 @@ int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 BK_Point Middle(BK_Point a, BK_Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
 // From the line through the middles of both eyes; `count` tells how the landmarks are ordered.
-int64_t RollOf(const BK_Point* points, int64_t count) {
+int64_t RollFrom(const BK_Point* points, int64_t count) {
   BK_Point a = {}, b = {};
   if (count == 95) {
     a = Middle(points[39], points[45]), b = Middle(points[51], points[57]);
@@ -44,11 +44,16 @@ float TurnedArea(int64_t width, int64_t height, int64_t degrees) {
 
 }  // namespace
 
+int64_t RollOf(const SkinMaskFaces& faces, int64_t index) {
+  constexpr int64_t kFar = 3600;  // keeps nonsense harmless
+  return faces.rolls != nullptr ? std::clamp(faces.rolls[index], -kFar, kFar) : 0;
+}
+
 Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height) {
   const int32_t* r = faces.rects[index];
   Face face = {};
   face.rect = {ClampInto(r[0], width), ClampInto(r[1], height), ClampInto(r[2], width), ClampInto(r[3], height)};
-  face.roll = faces.rolls != nullptr ? faces.rolls[index] : 0;
+  face.roll = RollOf(faces, index);
   const SkinMaskPointSet none = {}, &set = faces.points != nullptr ? faces.points[index] : none;
   if (set.points == nullptr || set.count < 1) return face;
   face.has_points = true;
@@ -56,7 +61,7 @@ Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t 
   for (int64_t i = 0; i < std::min<int64_t>(face.count, 95); ++i) {
     face.points[i] = {ClampInto(set.points[i][0], width), ClampInto(set.points[i][1], height)};
   }
-  face.roll = RollOf(face.points, face.count);
+  face.roll = RollFrom(face.points, face.count);
   return face;
 }
 

@@ -12,7 +12,7 @@ struct TurnLimits {
   int Of(int64_t roll) const { return roll < left || roll >= upright ? 0 : roll < down ? 1 : roll < right ? 2 : 3; }
 };
 inline constexpr TurnLimits kRegionTurns = {46, 135, 226, 315};
-inline constexpr TurnLimits kFigureTurns = {46, 136, 225, 316};
+inline constexpr TurnLimits kSoundTurns = {46, 136, 225, 316};
 inline constexpr TurnLimits kSeedTurns = {46, 135, 225, 316};
 inline constexpr TurnLimits kBandTurns = {46, 136, 226, 316};  // also where whole masks are looked at upright
 inline constexpr TurnLimits kForeheadTurns = {45, 135, 225, 316};
@@ -29,6 +29,8 @@ struct Face {
   bool has_anchors() const { return count == 95 || count == 16; }
 };
 
+// As the caller gives it; 0 without rolls.
+int64_t RollOf(const SkinMaskFaces& faces, int64_t index);
 // Face `index` of the caller's list, clamped to a frame. Landmarks give the roll.
 Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height);
 // The face's extent across its eyes; 0 or less for a face that cannot be used.

@@ -14,18 +14,25 @@ constexpr int64_t kForceUnit = 1 << 16;
 // More than any pixel's neighbours can bring.
 constexpr int64_t kMostForce = 1 << 30;
 
-// Neighbours hold together by full / (1 + difference^2).
-void LinkNeighbours(const FacePicture& picture, int32_t full, GridCut* cut) {
+// Neighbours that both take part hold together by full / (1 + difference^2).
+template <typename TakesPart>
+void LinkNeighbours(const FacePicture& picture, int32_t full, TakesPart&& takes_part, GridCut* cut) {
   int32_t weights[256];
   for (int32_t d = 0; d < 256; ++d) weights[d] = full / (1 + d * d);
   const int64_t width = picture.width(), height = picture.height();
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t *row = picture.Y(y), *below = picture.Y(y + 1 < height ? y + 1 : y);
     for (int64_t x = 0; x < width; ++x) {
-      if (y + 1 < height) cut->LinkDown(x, y, weights[std::abs(row[x] - below[x])]);
-      if (x + 1 < width) cut->LinkRight(x, y, weights[std::abs(row[x] - row[x + 1])]);
+      if (!takes_part(x, y)) continue;
+      if (y + 1 < height && takes_part(x, y + 1)) cut->LinkDown(x, y, weights[std::abs(row[x] - below[x])]);
+      if (x + 1 < width && takes_part(x + 1, y)) cut->LinkRight(x, y, weights[std::abs(row[x] - row[x + 1])]);
     }
   }
+}
+
+// Rounded; 15 for what was never seen.
+int32_t UnlikeOf(float log_all, int64_t seen) {
+  return seen == 0 ? 15 : static_cast<int32_t>(static_cast<double>(log_all - LogOf(seen)) + 0.5);
 }
 
 // What a colour says, by its bin: how little it looks like skin (0 to about 15), and how much.
@@ -44,9 +51,7 @@ Result WeighBins(TMemHandle memory, const kit::ColourHistogram& skin, MemBlock<B
   const int64_t share = 335544320 / most;
   for (int64_t i = 0; i < skin.size(); ++i) {
     const int64_t votes = skin[i];
-    (*out)[i] = votes == 0 ? BinForce{15, 0}
-                           : BinForce{static_cast<int32_t>(static_cast<double>(log_most - LogOf(votes)) + 0.5),
-                                      static_cast<int32_t>(votes * share)};
+    (*out)[i] = {UnlikeOf(log_most, votes), static_cast<int32_t>(votes * share)};
   }
   return 0;
 }
@@ -98,10 +103,122 @@ Result CutSoftMask(TMemHandle memory, const FacePicture& picture, const int32_t*
       cut.SetForces(x, y, to_skin * kForceUnit, std::min(to_background * kForceUnit, kMostForce));
     }
   }
-  LinkNeighbours(picture, 29491200, &cut);
+  LinkNeighbours(
+      picture, 29491200, [](int64_t, int64_t) { return true; }, &cut);
   cut.Solve();
   for (int64_t y = 0; y < height; ++y) {
     for (int64_t x = 0; x < width; ++x) mask->data[y * mask->pitch + x] = cut.IsSkin(x, y) ? 255 : 0;
+  }
+  return 0;
+}
+
+// ---- From frame to frame ----
+
+namespace {
+
+int64_t BinOf(uint8_t y, uint8_t u, uint8_t v) { return (y >> 3) * 1024 + (u >> 3) * 32 + (v >> 3); }
+
+}  // namespace
+
+ColourCounts::ColourCounts(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask) {
+  for (Side* side : {&skin_, &other_}) side->bins = MemBlock<int64_t>::Zeroed(memory, kBins);
+  if (!*this) return;
+  for (int64_t y = 0; y < picture.height(); ++y) {
+    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y), *m = mask.data + y * mask.pitch;
+    for (int64_t x = 0; x < picture.width(); ++x) {
+      if (m[x] != 0 && m[x] != 255) continue;
+      Side& side = m[x] == 255 ? skin_ : other_;
+      ++side.bins[BinOf(row_y[x], row_u[x], row_v[x])];
+      ++side.total;
+    }
+  }
+}
+
+void ColourCounts::AddFaded(const ColourCounts& before) {
+  const auto add = [](Side* side, const Side& old) {
+    for (int64_t i = 0; i < kBins; ++i) side->bins[i] += 7 * old.bins[i] >> 3;
+    side->total += 7 * old.total >> 3;
+  };
+  add(&skin_, before.skin_);
+  add(&other_, before.other_);
+}
+
+void ColourCounts::Join(const ColourCounts& kept) {
+  for (int64_t i = 0; i < kBins; ++i) skin_.bins[i] += kept.skin_.bins[i];
+  skin_.total += kept.skin_.total;
+  std::copy_n(kept.other_.bins.get(), kBins, other_.bins.get());
+  other_.total = kept.other_.total;
+}
+
+ColourCounts::Unlike ColourCounts::Judge(uint8_t y, uint8_t u, uint8_t v) const {
+  const int64_t bin = BinOf(y, u, v);
+  return {UnlikeOf(LogOf(skin_.total), skin_.bins[bin]), UnlikeOf(LogOf(other_.total), other_.bins[bin])};
+}
+
+namespace {
+
+constexpr uint8_t kUndecided = 128;
+
+// Five pixels to each side of the mask's borders are undecided, and five along the picture's own.
+void MarkBand(const BK_Plane& last, BK_Plane* band) {
+  constexpr int64_t kReach = 4;
+  const int64_t width = last.width, height = last.height;
+  BK_CopyRows(band->data, band->pitch, last.data, last.pitch, width, height);
+  const auto is_skin = [&last](int64_t x, int64_t y) { return last.data[y * last.pitch + x] == 255; };
+  const auto mark = [&](int64_t x0, int64_t y0, int64_t x1, int64_t y1) {
+    for (int64_t y = std::max<int64_t>(y0, 0); y <= std::min(y1, height - 1); ++y) {
+      for (int64_t x = std::max<int64_t>(x0, 0); x <= std::min(x1, width - 1); ++x) {
+        band->data[y * band->pitch + x] = kUndecided;
+      }
+    }
+  };
+  for (int64_t x = 0; x < width; ++x) {
+    if (is_skin(x, 0)) mark(x, 0, x, kReach);
+    if (is_skin(x, height - 1)) mark(x, height - 1 - kReach, x, height - 1);
+  }
+  for (int64_t y = 0; y < height; ++y) {
+    if (is_skin(0, y)) mark(0, y, kReach, y);
+    if (is_skin(width - 1, y)) mark(width - 1 - kReach, y, width - 1, y);
+  }
+  for (int64_t y = 1; y < height - 1; ++y) {
+    for (int64_t x = 1; x < width - 1; ++x) {
+      if (!is_skin(x, y)) continue;
+      if (is_skin(x, y - 1) && is_skin(x - 1, y) && is_skin(x + 1, y) && is_skin(x, y + 1)) continue;
+      mark(x - kReach, y, x + kReach, y);
+      mark(x, y - kReach, x, y + kReach);
+    }
+  }
+}
+
+}  // namespace
+
+Result CutBand(TMemHandle memory, const FacePicture& picture, const BK_Plane& last, const ColourCounts& colours,
+               BK_Plane* mask) {
+  const int64_t width = picture.width(), height = picture.height();
+  if (width < 5 || height < 5) return kSkinMaskInvalidParameter;
+  OwnedPlane band(memory, width, height);
+  if (!band) return kErrorNoMemory;
+  MarkBand(last, band.get());
+  const auto undecided = [&band](int64_t x, int64_t y) { return band->data[y * band->pitch + x] == kUndecided; };
+  GridCut cut(memory, width, height);
+  if (!cut) return kErrorNoMemory;
+  int64_t count = 0;
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
+    for (int64_t x = 0; x < width; ++x) {
+      if (!undecided(x, y)) continue;
+      ++count;
+      const ColourCounts::Unlike unlike = colours.Judge(row_y[x], row_u[x], row_v[x]);
+      cut.SetForces(x, y, unlike.other * kForceUnit, unlike.skin * kForceUnit);
+    }
+  }
+  if (count > GridCut::kMostNodes - 50) return kSkinMaskTooLarge;
+  LinkNeighbours(picture, 3276800, undecided, &cut);
+  cut.Solve();
+  for (int64_t y = 0; y < height; ++y) {
+    const uint8_t* from = band->data + y * band->pitch;
+    uint8_t* to = mask->data + y * mask->pitch;
+    for (int64_t x = 0; x < width; ++x) to[x] = from[x] == 255 || (undecided(x, y) && cut.IsSkin(x, y)) ? 255 : 0;
   }
   return 0;
 }

@@ -9,6 +9,38 @@ namespace skinmask {
 // background. On failure the mask stays: kSkinMaskFlatFrame when it holds no skin, kSkinMaskTooLarge.
 Result CutSoftMask(TMemHandle memory, const FacePicture& picture, const int32_t* outside, BK_Plane* mask);
 
+// How often each colour was seen on skin and elsewhere, 32 steps a channel.
+class ColourCounts {
+ public:
+  // Of the pixels whose mask is 255, and of those where it is 0. Empty without memory.
+  ColourCounts() = default;
+  ColourCounts(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask);
+  explicit operator bool() const { return static_cast<bool>(skin_.bins) && static_cast<bool>(other_.bins); }
+
+  // Adds seven eighths of what was counted before.
+  void AddFaded(const ColourCounts& before);
+  // Adds the skin of `kept` and takes over its other colours.
+  void Join(const ColourCounts& kept);
+  // How unlike skin, and unlike anything else, a colour is: 0 to about 15.
+  struct Unlike {
+    int32_t skin, other;
+  };
+  Unlike Judge(uint8_t y, uint8_t u, uint8_t v) const;
+
+ private:
+  static constexpr int64_t kBins = 32 * 32 * 32;
+  struct Side {
+    MemBlock<int64_t> bins;
+    int64_t total = 0;
+  };
+  Side skin_, other_;
+};
+
+// Follows a mask (255 and 0) to the next frame: only a band along its borders is decided anew. Masks have at least
+// 5 x 5 pixels.
+Result CutBand(TMemHandle memory, const FacePicture& picture, const BK_Plane& last, const ColourCounts& colours,
+               BK_Plane* mask);
+
 // ln of a whole number, from a table; 0 below 2.
 float LogOf(int64_t value);
 

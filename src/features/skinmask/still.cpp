@@ -28,6 +28,9 @@ FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const Face& face, flo
   const float scale = SampleScale(skin.region, size, face.roll, mask_scale);
   const Sampler sampler(frame, skin.region, scale);
   if (sampler.width() < 1 || sampler.height() < 1) return skin;
+  // The picture's last pixels may end short of the region's edge; the mask goes back to where it comes from.
+  skin.region.right = skin.region.left + Truncate(static_cast<float>(sampler.width()) * scale + 0.5f);
+  skin.region.bottom = skin.region.top + Truncate(static_cast<float>(sampler.height()) * scale + 0.5f);
   const FacePicture picture(memory, sampler);
   OwnedPlane mask(memory, picture.width(), picture.height());
   if (!picture || !mask) return skin;

@@ -1,10 +1,34 @@
 // What masks round faces remember from frame to frame.
 #pragma once
 
-#include "kit/image.h"
+#include <array>
+
+#include "features/skinmask/refinement.h"
 
 namespace skinmask {
 
-struct VideoState {};
+// What is known of one face. It moves to another slot when the caller's order of faces changes.
+struct FaceMemory {
+  ColourCounts colours;  // empty: a new face
+  bool seen = false;     // in the last frame, at `rect` of the working frame
+  BK_Rect rect = {};
+};
+
+struct VideoSlot {
+  FaceMemory memory;
+  bool accepted = false;  // the last frame gave the slot a sound mask
+  // These two stay with the slot.
+  OwnedPlane kept;  // the face's mask, at the working frame's size, for as long as it hardly moves
+  BK_Point landmarks[95] = {};
+};
+
+struct VideoState {
+  static constexpr int64_t kSlots = 20;
+  std::array<VideoSlot, kSlots> slots;
+  bool any_accepted = false;                   // since faces were last forgotten
+  bool started = false, callers_mask = false;  // the first frame decides who brings the mask
+  OwnedPlane last_merged;                      // all faces of the last frame
+  OwnedPlane last_union;                       // the same, kept steady and blended with earlier frames
+};
 
 }  // namespace skinmask

@@ -1,12 +1,15 @@
 #include "nn/gpu/picture_net.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace nn {
 namespace {
 
 constexpr uint32_t kBytes = 1, kFloats = 116;
+
+std::atomic<PictureNetDouble> g_double{nullptr};
 
 template <size_t kSize>
 void CopyName(const char* name, char (&to)[kSize]) {
@@ -29,9 +32,12 @@ NetImgInfCL Describe(const char* name, uint32_t type, int32_t channels, int32_t 
 
 }  // namespace
 
+void SetPictureNetDouble(PictureNetDouble stand_in) { g_double = stand_in; }
+
 Result PictureNet::Create(const void* description, int64_t description_bytes, const void* weights, int64_t weight_bytes,
                           std::initializer_list<PictureInput> inputs, PictureOutput output) {
   Release();
+  if (g_double != nullptr) return 0;
   if (description == nullptr || weights == nullptr || inputs.size() > kMaxInputs) return kErrorGeneral;
   std::copy(inputs.begin(), inputs.end(), inputs_);
   output_ = output;
@@ -56,6 +62,7 @@ Result PictureNet::Create(const void* description, int64_t description_bytes, co
 }
 
 Result PictureNet::Run(int32_t width, int32_t height, std::initializer_list<const uint8_t*> pictures, float* out) {
+  if (const PictureNetDouble stand_in = g_double) return stand_in(width, height, pictures.begin(), out);
   if (nets_ == nullptr || pictures.size() > kMaxInputs) return kErrorGeneral;
   NetCLInferInf run = {};
   for (const uint8_t* picture : pictures) {

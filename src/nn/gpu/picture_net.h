@@ -32,7 +32,6 @@ class PictureNet {
   // Lengths in bytes. kErrorGeneral when the engine refuses the network. The names must outlive it.
   Result Create(const void* description, int64_t description_bytes, const void* weights, int64_t weight_bytes,
                 std::initializer_list<PictureInput> inputs, PictureOutput output);
-  explicit operator bool() const { return nets_ != nullptr; }
   // One picture for each input, rows without gaps, all of width x height; so is every plane of `out`. 0 or the engine's
   // code.
   Result Run(int32_t width, int32_t height, std::initializer_list<const uint8_t*> pictures, float* out);
@@ -44,5 +43,9 @@ class PictureNet {
   PictureInput inputs_[kMaxInputs] = {};
   PictureOutput output_ = {};
 };
+
+// For tests: stands in for every network made while it is set; null ends it.
+using PictureNetDouble = Result (*)(int32_t width, int32_t height, const uint8_t* const* pictures, float* out);
+void SetPictureNetDouble(PictureNetDouble stand_in);
 
 }  // namespace nn

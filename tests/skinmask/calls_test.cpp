@@ -1,0 +1,409 @@
+// The component's calls as the kit makes them, on drawn faces.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <random>
+
+#include "data/embedded.h"
+#include "nn/gpu/picture_net.h"
+#include "requests.h"
+#include "tools/common/drawn_face.h"
+#include "tools/common/frames.h"
+
+namespace {
+
+constexpr uint32_t kFormats[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV, BK_FMT_NV16, BK_FMT_I422};
+
+// A drawn face with noise, `turns` quarters counter-clockwise.
+struct Subject {
+  Subject(uint32_t skin, int turns, int noise) : picture(512, 512) {
+    picture.AddFace(0, 0, 1, skin);
+    std::mt19937 random(3);
+    DrawnPicture turned(512, 512);
+    for (int y = 0; y < 512; ++y) {
+      for (int x = 0; x < 512; ++x) {
+        const auto [u, v] = Turn(x, y, turns);
+        uint32_t colour = picture.At(x, y), noisy = 0;
+        for (int shift = 0; shift < 24; shift += 8) {
+          const int value =
+              static_cast<int>(colour >> shift & 255) + static_cast<int>(random() % (2 * noise + 1)) - noise;
+          noisy |= static_cast<uint32_t>(std::clamp(value, 0, 255)) << shift;
+        }
+        turned.Set(u, v, noisy);
+      }
+    }
+    picture.bgr = turned.bgr;
+    roll = 90 * turns;
+    for (auto& p : picture.points[0]) {
+      for (int i = 0; i < turns; ++i) p = {p[1], 511 - p[0]};
+    }
+    const auto& r = picture.rects[0];
+    const auto [x0, y0] = Turn(r[0], r[1], turns);
+    const auto [x1, y1] = Turn(r[2], r[3], turns);
+    rect = {std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1)};
+  }
+  static std::pair<int, int> Turn(int x, int y, int turns) {
+    for (int i = 0; i < turns; ++i) x = std::exchange(y, 511 - x);
+    return {x, y};
+  }
+
+  DrawnPicture picture;
+  std::array<int32_t, 4> rect;
+  int64_t roll;
+};
+
+TEST(SkinRoundFaces, CoversDrawnFacesOnly) {
+  int combination = 0;
+  for (const uint32_t skin : {0xC89678u, 0x82553Cu, 0x4B2D23u}) {
+    for (int turns = 0; turns < 4; ++turns) {
+      for (const bool with_points : {true, false}) {
+        const uint32_t format = kFormats[combination++ % std::size(kFormats)];
+        const Subject subject(skin, turns, 1 + combination % 3);
+        const OwnedImage frame = FrameOf(subject.picture.bgr, 512, 512, format);
+        const SkinMaskImage image = ImageOf(*frame);
+        FaceRequest request;
+        request.Add(subject.rect, subject.roll, with_points ? &subject.picture.points[0] : nullptr);
+        Mask mask(512, 512);
+        SkinMaskPlane plane = mask.Plane();
+        const SkinContext context;
+        ASSERT_EQ(SkinMask_ProcessImage(context, &image, request.get(), &plane), 0);
+        int inside = 0, covered = 0, outside = 0, spilt = 0;
+        for (int y = 0; y < 512; y += 2) {
+          for (int x = 0; x < 512; x += 2) {
+            const auto [u, v] = Subject::Turn(x, y, turns);
+            const bool is_skin = mask.At(u, v) >= 128;
+            if (subject.picture.skin[0].Contains(x, y)) {
+              ++inside, covered += is_skin;
+            } else {
+              ++outside, spilt += is_skin;
+            }
+          }
+        }
+        const auto where = [&] {
+          return testing::Message() << std::hex << skin << " format " << format << std::dec << " turns " << turns
+                                    << " points " << with_points;
+        };
+        EXPECT_GE(covered, 0.97 * inside) << where();
+        EXPECT_LT(spilt, 0.01 * outside) << where();
+      }
+    }
+  }
+}
+
+// ---- By colour ----
+
+TEST(SkinByColour, LooksUpTheNearestPixelInEveryFormat) {
+  const Subject subject(DrawnPicture::kSkin, 0, 3);
+  const uint8_t* const table = EmbeddedFile("tables/skin_color_lut.bin").data;
+  const SkinContext context;
+  for (const uint32_t format :
+       {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV, BK_FMT_NV16, BK_FMT_I422, BK_FMT_YUV}) {
+    const OwnedImage frame = FrameOf(subject.picture.bgr, 512, 512, format);
+    const SkinMaskImage image = ImageOf(*frame);
+    for (const int side : {512, 101}) {
+      Mask mask(side, side);
+      SkinMaskPlane plane = mask.Plane();
+      ASSERT_EQ(SkinMask_ProcessColorImage(context, &image, &plane), 0);
+      int different = 0;
+      for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+          const uint32_t p = BK_GetPixel(frame.get(), x * 512 / side, y * 512 / side);
+          different += mask.At(x, y) != table[(p >> 20 & 15) << 14 | (p >> 9 & 127) << 7 | (p >> 1 & 127)];
+        }
+      }
+      // Where pixels are left out, luma and chroma may come from neighbours.
+      EXPECT_LE(different, side == 512 ? 0 : side * side / 20) << std::hex << format;
+      for (int i = 0; i < side && side % 2 != 0; ++i) {
+        ASSERT_EQ(mask.At(side - 1, i), mask.At(side - 2, i));
+        ASSERT_EQ(mask.At(i, side - 1), mask.At(i, side - 2));
+      }
+    }
+  }
+}
+
+TEST(SkinByColour, IsDrawnTowardsTheLastFrame) {
+  const SkinContext context;
+  const auto frame_of = [](uint32_t colour, int side) {
+    DrawnPicture picture(side, side);
+    picture.Fill({side / 2.0, side / 2.0, 1e4, 1e4}, colour);
+    return FrameOf(picture.bgr, side, side);
+  };
+  const OwnedImage skin = frame_of(DrawnPicture::kSkin, 64), blue = frame_of(DrawnPicture::kBackground, 64);
+  const OwnedImage large = frame_of(DrawnPicture::kSkin, 128);
+  const auto run = [&context](const OwnedImage& frame) -> int {
+    const SkinMaskImage image = ImageOf(*frame);
+    Mask mask(frame->width, frame->height);
+    SkinMaskPlane plane = mask.Plane();
+    EXPECT_EQ(SkinMask_ProcessColorVideo(context, &image, &plane), 0);
+    return mask.At(9, 9);
+  };
+  EXPECT_EQ(run(skin), 255);
+  EXPECT_EQ(run(skin), 255);
+  EXPECT_EQ(run(blue), 63);
+  EXPECT_EQ(run(large), 255);  // two frames of another size come as they are
+  EXPECT_EQ(run(blue), 0);
+  EXPECT_EQ(run(skin), 63);
+}
+
+// ---- Refusals, and masks that the component chooses ----
+
+TEST(SkinMasks, RefuseWhatDoesNotFit) {
+  const Subject subject(DrawnPicture::kSkin, 0, 2);
+  const OwnedImage frame = FrameOf(subject.picture.bgr, 512, 512);
+  SkinMaskImage image = ImageOf(*frame);
+  FaceRequest one, none, many;
+  one.Add(subject.rect, 0, &subject.picture.points[0]);
+  for (int i = 0; i < 21; ++i) many.Add(subject.rect, 0, &subject.picture.points[0]);
+  Mask mask(256, 256);
+  const SkinMaskPlane good = mask.Plane();
+  Mask wide(260, 256);
+  const SkinMaskPlane loose = {wide.pixels.data(), 260, 256, 256}, uneven = {mask.pixels.data(), 256, 256, 100};
+
+  using Call = Result (*)(SkinMaskContext*, const SkinMaskImage*, const SkinMaskFaces*, SkinMaskPlane*);
+  const Call still = SkinMask_ProcessImage, video = SkinMask_ProcessVideo;
+  const Call colour = [](SkinMaskContext* c, const SkinMaskImage* i, const SkinMaskFaces*, SkinMaskPlane* m) {
+    return SkinMask_ProcessColorImage(c, i, m);
+  };
+  const Call colour_video = [](SkinMaskContext* c, const SkinMaskImage* i, const SkinMaskFaces*, SkinMaskPlane* m) {
+    return SkinMask_ProcessColorVideo(c, i, m);
+  };
+  struct Row {
+    Call call;
+    int32_t format, width;
+    const SkinMaskFaces* faces;
+    SkinMaskPlane mask;
+    Result result;
+  };
+  const Row rows[] = {
+      {still, kSkinMaskNv21, 512, one.get(), good, 0},
+      {still, kSkinMaskNv21, 512, one.get(), loose, 0},
+      {still, kSkinMaskNv21, 512, one.get(), uneven, kSkinMaskWrongMask},
+      {still, kSkinMaskNv21, 512, nullptr, good, kSkinMaskNullPointer},
+      {still, kSkinMaskNv21, 512, none.get(), good, kSkinMaskNullPointer},
+      {still, kSkinMaskYuv444, 512, one.get(), good, kSkinMaskUnsupportedFormat},
+      {still, kSkinMaskNv21, 1, one.get(), good, kSkinMaskInvalidParameter},
+      {video, kSkinMaskNv21, 512, one.get(), good, 0},
+      {video, kSkinMaskNv21, 512, none.get(), good, kSkinMaskNoFace},
+      {video, kSkinMaskNv21, 512, many.get(), good, kSkinMaskTooManyFaces},
+      {video, kSkinMaskBgr, 512, one.get(), good, kSkinMaskUnsupportedFormat},
+      {colour, kSkinMaskNv21, 512, nullptr, good, 0},
+      {colour, kSkinMaskNv21, 512, nullptr, loose, kSkinMaskWrongMask},
+      {colour, 0, 512, nullptr, good, kSkinMaskUnsupportedFormat},
+      {colour, kSkinMaskNv21, 0, nullptr, good, kSkinMaskInvalidParameter},
+      {colour_video, kSkinMaskYuv444, 512, nullptr, good, kSkinMaskUnsupportedFormat},
+  };
+  for (const Row& row : rows) {
+    const SkinContext context;
+    image.format = row.format;
+    image.width = row.width;
+    SkinMaskPlane plane = row.mask;
+    EXPECT_EQ(row.call(context, &image, row.faces, &plane), row.result) << &row - rows;
+  }
+}
+
+TEST(SkinMasks, ChooseTheirOwnSize) {
+  const SkinContext context;
+  struct Row {
+    int width, height, face, mask_width, mask_height;
+  };
+  for (const Row& row : {Row{1920, 1080, 0, 640, 360}, Row{640, 480, 140, 320, 240}, Row{640, 480, 50, 640, 480}}) {
+    const OwnedImage frame =
+        FrameOf(std::vector<uint8_t>(static_cast<size_t>(row.width) * row.height * 3), row.width, row.height);
+    const SkinMaskImage image = ImageOf(*frame);
+    SkinMaskPlane mask = {};
+    if (row.face == 0) {
+      EXPECT_EQ(SkinMask_ProcessColorImage(context, &image, &mask), 0);
+    } else {
+      FaceRequest request;
+      request.Add({100, 100, 100 + row.face, 100 + row.face}, 0, static_cast<const DrawnPicture::Points*>(nullptr));
+      SkinMask_ProcessImage(context, &image, request.get(), &mask);
+    }
+    EXPECT_EQ(mask.width, row.mask_width);
+    EXPECT_EQ(mask.height, row.mask_height);
+  }
+}
+
+TEST(SkinRoundFaces, NothingButBlueIsNoSkin) {
+  const DrawnPicture blue(512, 512);
+  const OwnedImage frame = FrameOf(blue.bgr, 512, 512);
+  const SkinMaskImage image = ImageOf(*frame);
+  FaceRequest request;
+  request.Add({5, 5, 5, 90}, 0, static_cast<const DrawnPicture::Points*>(nullptr));  // without width
+  for (const int side : {64, 32}) {
+    Mask mask(side, side);
+    SkinMaskPlane plane = mask.Plane();
+    const SkinContext context;
+    EXPECT_EQ(SkinMask_ProcessImage(context, &image, request.get(), &plane), side == 64 ? kErrorInvalidArgument : 0);
+    EXPECT_EQ(mask.Count(), 0);
+  }
+}
+
+// ---- Video ----
+
+TEST(SkinOfVideoFaces, FollowsThemAndOutlivesABadOne) {
+  const SkinContext context;
+  int first = 0;
+  for (int shift = 0; shift < 80; shift += 10) {
+    DrawnPicture picture(640, 480);
+    picture.AddFace(shift, 20, 0.8);
+    const OwnedImage frame = FrameOf(picture.bgr, 640, 480);
+    const SkinMaskImage image = ImageOf(*frame);
+    FaceRequest request;
+    request.Add({9, 9, 9, 9}, 0, &picture.points[0]);
+    request.Add(picture.rects[0], 0, &picture.points[0]);
+    Mask mask(320, 240);
+    SkinMaskPlane plane = mask.Plane();
+    ASSERT_EQ(SkinMask_ProcessVideo(context, &image, request.get(), &plane), 0);
+    int inside = 0, covered = 0;
+    for (int y = 0; y < 240; ++y) {
+      for (int x = 0; x < 320; ++x) {
+        if (!picture.skin[0].Contains(2 * x, 2 * y)) continue;
+        ++inside, covered += mask.At(x, y) >= 64;
+      }
+    }
+    EXPECT_GE(covered, 0.85 * inside) << shift;
+    if (shift == 0) first = mask.Count();
+    EXPECT_NEAR(mask.Count(), first, 0.25 * first) << shift;
+  }
+}
+
+// ---- By network ----
+
+// Takes what is reddish for skin.
+Result MarkRed(int32_t width, int32_t height, const uint8_t* const* pictures, float* out) {
+  for (int64_t i = 0; i < int64_t{width} * height; ++i) {
+    out[i] = pictures[0][3 * i];                                // blue
+    out[i + int64_t{width} * height] = pictures[0][3 * i + 2];  // red
+  }
+  return 0;
+}
+// Takes the upper left quarter for skin, whatever it sees.
+Result MarkCorner(int32_t width, int32_t height, const uint8_t* const*, float* out) {
+  for (int64_t i = 0; i < int64_t{width} * height; ++i) {
+    out[i + int64_t{width} * height] = i % width < width / 2 && i / width < height / 2 ? 1.0f : -1.0f;
+  }
+  return 0;
+}
+Result Overflow(int32_t width, int32_t height, const uint8_t* const*, float* out) {
+  out[width * height / 2] = std::numeric_limits<float>::quiet_NaN();
+  return 0;
+}
+
+class Segmentation : public testing::Test {
+ protected:
+  ~Segmentation() override { nn::SetPictureNetDouble(nullptr); }
+  static Result Run(nn::PictureNetDouble network, const BK_Image& frame, int64_t roll, Mask* mask) {
+    nn::SetPictureNetDouble(network);
+    SkinSegHandle* handle = nullptr;
+    Result result = SkinMask_SegCreate(nullptr, &handle);
+    const ImageDesc image = BK_ImageToExternalDesc(&frame);
+    const ImageDesc grey = {BELVISTA_GREY, mask->width, mask->height, 0, {mask->pixels.data()}, {mask->Plane().pitch}};
+    EngineFaceList faces = {};
+    faces.roll[0] = roll;
+    if (result == 0) result = SkinMask_SegProcess(handle, &image, &grey, &faces);
+    SkinMask_SegRelease(handle);
+    return result;
+  }
+};
+
+TEST_F(Segmentation, TurnsThePictureUprightAndTheMaskBack) {
+  const OwnedImage frame = FrameOf(std::vector<uint8_t>(600 * 600 * 3), 600, 600);
+  struct Row {
+    int64_t roll;
+    int x, y;  // the quarter that is marked in the end
+  };
+  // Roll 90: the head's top points left, so what is up and left of an upright head is down and left in the picture.
+  for (const Row& row : {Row{-10, 0, 0}, Row{45, 0, 0}, Row{46, 0, 1}, Row{135, 0, 1}, Row{136, 1, 1}, Row{225, 1, 1},
+                         Row{226, 1, 0}, Row{315, 1, 0}, Row{316, 0, 0}, Row{360, 0, 0}}) {
+    Mask mask(100, 100);
+    ASSERT_EQ(Run(MarkCorner, *frame, row.roll, &mask), 0);
+    for (int i = 0; i < 4; ++i) {
+      const bool marked = i % 2 == row.x && i / 2 == row.y;
+      EXPECT_EQ(mask.At(25 + 50 * (i % 2), 25 + 50 * (i / 2)), marked ? 255 : 0) << row.roll << " " << i;
+    }
+  }
+}
+
+TEST_F(Segmentation, ReadsEveryFormatAndSize) {
+  for (const double scale : {0.5, 2.0}) {
+    DrawnPicture picture(static_cast<int>(512 * scale), static_cast<int>(512 * scale));
+    picture.AddFace(0, 0, scale);
+    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_BGR}) {
+      const OwnedImage frame = FrameOf(picture.bgr, picture.width, picture.height, format);
+      for (const int64_t roll : {0, 90, 180, 270}) {
+        Mask mask(128, 128);
+        ASSERT_EQ(Run(MarkRed, *frame, roll, &mask), 0) << std::hex << format;
+        int wrong = 0;
+        for (int y = 0; y < 128; ++y) {
+          for (int x = 0; x < 128; ++x) {
+            const uint32_t colour =
+                picture.At(static_cast<int>((4 * x + 2) * scale), static_cast<int>((4 * y + 2) * scale));
+            wrong += (mask.At(x, y) >= 128) != ((colour >> 16) >= (colour & 255));
+          }
+        }
+        EXPECT_LT(wrong, 128 * 128 / 100) << std::hex << format << " " << scale;
+      }
+    }
+  }
+}
+
+TEST_F(Segmentation, FailsRatherThanMarkEverything) {
+  const OwnedImage frame = FrameOf(std::vector<uint8_t>(64 * 64 * 3), 64, 64);
+  Mask mask(8, 8);
+  EXPECT_EQ(Run(Overflow, *frame, 0, &mask), kErrorGeneral);
+  EXPECT_EQ(mask.Count(), 0);
+  BK_Image thin = *frame;
+  thin.height = 1;
+  EXPECT_EQ(Run(MarkCorner, thin, 0, &mask), kErrorInvalidArgument);
+  const OwnedImage planar = FrameOf(std::vector<uint8_t>(64 * 64 * 3), 64, 64, BK_FMT_I420);
+  EXPECT_EQ(Run(MarkCorner, *planar, 0, &mask), kErrorUnsupportedFormat);
+}
+
+// ---- Memory ----
+
+TEST_F(Segmentation, AndEveryOtherWaySurviveTheLossOfAnyAllocation) {
+  DrawnPicture picture(256, 256);
+  picture.AddFace(0, 0, 0.5);
+  const OwnedImage frame = FrameOf(picture.bgr, 256, 256);
+  const SkinMaskImage image = ImageOf(*frame);
+  FaceRequest request;
+  request.Add(picture.rects[0], 0, &picture.points[0]);
+  const SkinMaskFaces* const faces = request.get();
+  using Way = std::function<Result(Mask*)>;
+  const auto with_context = [](auto call) -> Way {
+    return [call](Mask* mask) -> Result {
+      SkinMaskPlane plane = mask->Plane();
+      SkinContext context;
+      return context.result != 0 ? context.result : call(context, &plane);
+    };
+  };
+  const Way ways[] = {
+      with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessImage(c, &image, faces, m); }),
+      with_context([&](SkinMaskContext* c, SkinMaskPlane* m) {
+        const Result result = SkinMask_ProcessVideo(c, &image, faces, m);
+        return result != 0 ? result : SkinMask_ProcessVideo(c, &image, faces, m);
+      }),
+      with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessColorImage(c, &image, m); }),
+      with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessColorVideo(c, &image, m); }),
+      [&](Mask* mask) { return Run(MarkRed, *frame, 90, mask); },
+  };
+  for (const Way& way : ways) {
+    Mask right(128, 128);
+    ASSERT_EQ(way(&right), 0);
+    const int64_t blocks = platform::LiveHeapBlocks();
+    for (int64_t n = 1;; ++n) {
+      platform::FailAllocation(n);
+      Mask mask(128, 128);
+      const Result result = way(&mask);
+      if (platform::FailAllocation(0) != 0) break;  // there are fewer
+      // A face that could not be done for want of memory is left out like any other.
+      EXPECT_TRUE(result == kErrorNoMemory || result == kErrorInvalidArgument || mask.pixels == right.pixels)
+          << &way - ways << ": " << n << " gives " << result;
+      ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << &way - ways << ": " << n;
+    }
+  }
+}
+
+}  // namespace
