@@ -90,7 +90,7 @@ class Planner {
     }
     for (int32_t j = 0; j < layer.outputs; ++j) {
       Tensor& tensor = layer.out[j];
-      const int number = buffers_.Take(tensor.Size());
+      const int number = buffers_.Take({{tensor.Size(), 1, 1}}, false);
       if (number == 0) return Log("Too Many Image In Pond , Pond Is Out!!!!\n"), kRavelBadModel;
       Bound& bound = bound_[tensor.id];
       bound.buffer = number;
@@ -126,7 +126,7 @@ class Planner {
     int64_t start[nn::kMaxBuffers + 1] = {};
     for (int i = 1; i <= buffers_.Count(); ++i) {
       start[i] = model_.memory;
-      model_.memory += RoundUp(buffers_.SizeOf(i) + kSlack, 16);
+      model_.memory += RoundUp(buffers_.SizeOf(i).extent[0] + kSlack, 16);
     }
     const nn::Description& words = model_.words;
     for (int32_t i = 0; i < words.header[6]; ++i) {

@@ -1,5 +1,80 @@
 #include "nn/gpu/super_net_cl.h"
 
-PST_RAVELNETCL** rvCreateNetCL_array(int32_t, const SuperNetInfCL*) { return nullptr; }
-uint32_t rvForwardNetCL_array(PST_RAVELNETCL**, int32_t, NetCLInferInf*) { return 0xFFFFFFFF; }
-void rvReleaseNetCL_array(int32_t, PST_RAVELNETCL**) {}
+#include <cstdlib>
+#include <new>
+
+#include "nn/gpu/net.h"
+
+namespace {
+
+using nngpu::Log;
+
+// No exception leaves the engine; the only ones it meets are about memory.
+template <class Job>
+uint32_t Guarded(Job job) {
+  try {
+    return job();
+  } catch (const std::bad_alloc&) {
+    Log("Malloc Memory Err\n");
+    return nngpu::kNoMemory;
+  }
+}
+
+// The device may still read what the network owns.
+void Empty(PST_RAVELNETCL* handle) {
+  if (handle->net == nullptr) return;
+  handle->net->device->Finish();
+  handle->net.reset();
+}
+
+uint32_t Forward(PST_RAVELNETCL* handle, const NetCLInferInf& run) {
+  if (handle == nullptr || handle->net == nullptr) return nngpu::kOutputFailed;
+  const nngpu::Net& net = *handle->net;
+  if (!net.layers.empty() && net.layers[0].words.kind != nn::kInpImg)
+    return Log("The first layer is not InpImg.\n"), nngpu::kNoInputLayer;
+  const uint32_t code = Guarded([&] { return nngpu::RunNet(run, handle->net.get()); });
+  if (code == 0) return 0;
+  if (static_cast<int32_t>(code) < 0) nngpu::Distrust(*net.device, "a forward pass failed");
+  Empty(handle);
+  return code;
+}
+
+}  // namespace
+
+PST_RAVELNETCL** rvCreateNetCL_array(int32_t nNets, const SuperNetInfCL* infos) {
+  if (infos == nullptr) return Log("NULL == pstSuperNetInf \n"), nullptr;
+  const size_t count = nNets > 0 ? static_cast<size_t>(nNets) : 1;
+  PST_RAVELNETCL** handles = static_cast<PST_RAVELNETCL**>(std::calloc(count, sizeof(PST_RAVELNETCL*)));
+  if (handles == nullptr) return Log("malloc PST_RAVELNETCL buffer error!\n"), nullptr;
+  for (int32_t i = 0; i < nNets; ++i) {
+    const uint32_t code = Guarded([&] {
+      handles[i] = new PST_RAVELNETCL;
+      return nngpu::CreateNet(infos[i], nngpu::Choice::kBest, &handles[i]->net);
+    });
+    if (code == 0) continue;
+    Log("iNetIdx: %d Err: %x \n", i, code);
+    rvReleaseNetCL_array(nNets, handles);
+    return nullptr;
+  }
+  return handles;
+}
+
+uint32_t rvForwardNetCL_array(PST_RAVELNETCL** handles, int32_t nNets, NetCLInferInf* recs) {
+  if (recs == nullptr) return Log("Error: NULL == pstNetCLInferInf \n"), nngpu::kNullArgument;
+  if (handles == nullptr) return Log("Error: NULL == pstRavelNetHandle \n"), nngpu::kNullArgument;
+  for (int32_t i = 0; i < nNets; ++i) {
+    const uint32_t code = Forward(handles[i], recs[i]);
+    if (code != 0) return Log("iNetIdx: %d Err: %x \n", i, code), code;
+  }
+  return 0;
+}
+
+void rvReleaseNetCL_array(int32_t nNets, PST_RAVELNETCL** handles) {
+  if (handles == nullptr) return Log("NULL == pstSuperNetCLInf \n");
+  for (int32_t i = 0; i < nNets; ++i) {
+    if (handles[i] == nullptr) continue;
+    Empty(handles[i]);
+    delete handles[i];
+  }
+  std::free(handles);
+}

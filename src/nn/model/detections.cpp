@@ -8,6 +8,37 @@
 namespace nn {
 namespace {
 
+constexpr int kFromInputs = -123;  // stands for a size or a step that follows from the inputs
+
+struct BoxWriter {
+  float width, height;  // of the picture
+  float cx, cy;
+  float* to;
+  void Add(float halfW, float halfH) {
+    to[0] = (cx - halfW) / width, to[1] = (cy - halfH) / height;
+    to[2] = (cx + halfW) / width, to[3] = (cy + halfH) / height;
+    to += 4;
+  }
+};
+
+void AddPriors(const PriorLists& lists, bool flip, BoxWriter* box) {
+  const auto [smallest, largest, ratios] = lists.values;
+  for (int64_t i = 0; i < lists.counts[0]; ++i) {
+    const float size = smallest[i];
+    box->Add(size * 0.5f, size * 0.5f);
+    if (lists.counts[1] > 0) {
+      const float half = std::sqrt(size * largest[i]) * 0.5f;
+      box->Add(half, half);
+    }
+    for (int64_t j = 0; j < lists.counts[2]; ++j) {
+      const double root = std::sqrt(static_cast<double>(ratios[j]));
+      const float halfW = static_cast<float>(root * size) * 0.5f, halfH = static_cast<float>(size / root) * 0.5f;
+      box->Add(halfW, halfH);
+      if (flip) box->Add(halfH, halfW);
+    }
+  }
+}
+
 void Decode(const float* box, const float* spread, const float* offset, float* to) {
   const float width = box[2] - box[0], height = box[3] - box[1];
   const float cx = (box[0] + box[2]) * 0.5f + width * (spread[0] * offset[0]);
@@ -33,6 +64,30 @@ int64_t DropOverlaps(ScoredBox* items, int64_t count, float limit) {
 }
 
 }  // namespace
+
+int64_t PriorsPerCell(const LayerRecord& words, const PriorLists& lists) {
+  return lists.counts[0] + lists.counts[1] + lists.counts[2] * lists.counts[0] * (words.Int(3) == 1 ? 2 : 1);
+}
+
+void WritePriors(const LayerRecord& words, const PriorLists& lists, int32_t rows, int32_t columns,
+                 int32_t pictureHeight, int32_t pictureWidth, int64_t width, float* out) {
+  const int32_t height = words.Int(9) == kFromInputs ? pictureHeight : words.Int(9);
+  const int32_t across = words.Int(10) == kFromInputs ? pictureWidth : words.Int(10);
+  const auto stepOf = [](float step, int32_t whole, int32_t cells) {
+    return step == kFromInputs ? static_cast<float>(whole) / static_cast<float>(cells) : step;
+  };
+  const float stepY = stepOf(words.word[11], height, rows), stepX = stepOf(words.word[12], across, columns);
+  const float offset = words.word[13];
+  BoxWriter box = {static_cast<float>(across), static_cast<float>(height), 0, 0, out};
+  for (int32_t y = 0; y < rows; ++y) {
+    box.cy = offset * stepY + stepY * static_cast<float>(y);
+    box.cx = offset * stepX;
+    for (int32_t x = 0; x < columns; ++x, box.cx += stepX) AddPriors(lists, words.Int(3) == 1, &box);
+  }
+  if (words.Int(4) == 1)
+    for (int64_t i = 0; i < width; ++i) out[i] = out[i] > 0.0f ? std::min(out[i], 1.0f) : 0.0f;
+  for (int64_t i = 0; i < width; ++i) out[width + i] = words.word[5 + i % 4];
+}
 
 float OverlapOf(const float* a, const float* b, float edge) {
   const bool apart = a[0] > b[2] || b[0] > a[2] || a[1] > b[3] || b[1] > a[3];
@@ -73,7 +128,7 @@ void FindDetections(const DetectionForm& form, const DetectionInputs& in, float*
   ScoredBox* found = reinterpret_cast<ScoredBox*>(work);
   ScoredBox* all = found + in.priors;
   int64_t total = 0;
-  for (int32_t c = 0; c < form.classes; ++c) {
+  for (int32_t c = form.first; c < form.classes; ++c) {
     if (c == form.background) continue;
     int64_t count = 0;
     for (int64_t i = 0; i < in.priors; ++i) {

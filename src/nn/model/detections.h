@@ -1,9 +1,22 @@
-// The end of a face detector: boxes from offsets and priors, one list without overlaps a class, the best of all.
+// The end of a face detector: boxes laid over the picture (priors), moved by offsets, one list without overlaps a
+// class, the best of all.
 #pragma once
 
 #include <cstdint>
 
+#include "nn/model/description.h"
+
 namespace nn {
+
+// What a PriorBox layer reads from its weights: smallest sizes, largest sizes, aspect ratios.
+struct PriorLists {
+  const float* values[3];
+  int64_t counts[3];
+};
+int64_t PriorsPerCell(const LayerRecord& words, const PriorLists& lists);
+// Two rows of `width` values: four corners a prior, and the four variances again and again.
+void WritePriors(const LayerRecord& words, const PriorLists& lists, int32_t rows, int32_t columns,
+                 int32_t pictureHeight, int32_t pictureWidth, int64_t width, float* out);
 
 struct DetectionForm {
   int32_t classes, background;  // the background's scores are skipped
@@ -11,6 +24,7 @@ struct DetectionForm {
   int32_t perClass;             // so many of a class, the best, enter the comparison
   int32_t keep;                 // rows written at most
   float confidence;             // scores must be above it
+  int32_t first = 0;            // classes before it are left out
 };
 
 struct DetectionInputs {

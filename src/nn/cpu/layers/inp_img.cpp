@@ -2,32 +2,11 @@
 #include <cstdio>
 
 #include "nn/cpu/layers/layers.h"
+#include "nn/model/pixels.h"
 #include "nn/model/resize_u8.h"
 
 namespace nncpu {
 namespace {
-
-// A packed picture: bytes of a pixel, and which of them makes which plane.
-struct Packing {
-  uint32_t mode;
-  int8_t bytes, planes;
-  int8_t byte[4];  // a plane each; for grey from colour: red, green, blue
-  bool grey;
-};
-
-constexpr Packing kPackings[] = {
-    {1, 3, 3, {0, 1, 2}, false},       {2, 3, 3, {0, 1, 2}, false},       {4, 1, 1, {0}, false},
-    {8, 4, 4, {0, 1, 2, 3}, false},    {0x10002, 3, 3, {2, 1, 0}, false}, {0x20001, 3, 3, {2, 1, 0}, false},
-    {0x10004, 1, 3, {0, 0, 0}, false}, {0x20004, 1, 3, {0, 0, 0}, false}, {0x10008, 4, 3, {0, 1, 2}, false},
-    {0x20008, 4, 3, {2, 1, 0}, false}, {0x40001, 3, 1, {0, 1, 2}, true},  {0x40002, 3, 1, {2, 1, 0}, true},
-    {0x40008, 4, 1, {0, 1, 2}, true},
-};
-
-const Packing* PackingOf(uint32_t mode) {
-  for (const Packing& packing : kPackings)
-    if (packing.mode == mode) return &packing;
-  return nullptr;
-}
 
 const NetInpImgInf* EntryFor(const SuperNetInf& inf, const nn::Description& names, int32_t id) {
   for (uint32_t i = 0; i < inf.inputCount && i < nn::kMaxNames; ++i)
@@ -63,37 +42,21 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
 
 // Room for a resized picture and the resizer's own.
 int64_t Scratch(const Layer& layer) {
-  const Packing* packing = PackingOf(layer.pixelMode);
+  const nn::Packing* packing = nn::PackingOf(layer.pixelMode);
   if (packing == nullptr) return 0;
   const Tensor& out = *layer.out;
   return (out.Size() / out.c * packing->bytes + nn::ResizeWorkBytes(packing->bytes, out.w)) / 4 + 4;
 }
 
-void Unpack(const Packing& packing, const uint8_t* pixels, const Tensor& out) {
-  const int64_t count = out.Plane(), step = packing.bytes;
-  if (packing.grey) {
-    const uint8_t *r = pixels + packing.byte[0], *g = pixels + packing.byte[1], *b = pixels + packing.byte[2];
-    for (int64_t i = 0; i < count; ++i)
-      out.data[i] = static_cast<float>((77 * r[i * step] + 150 * g[i * step] + 29 * b[i * step]) >> 8);
-    return;
-  }
-  for (int plane = 0; plane < packing.planes; ++plane) {
-    float* to = out.data + plane * out.pitch;
-    const uint8_t* from = pixels + packing.byte[plane];
-    if (step == 1) for (int64_t i = 0; i < count; ++i) to[i] = from[i];
-    else for (int64_t i = 0; i < count; ++i) to[i] = from[i * step];
-  }
-}
-
 uint32_t ReadPacked(const Layer& layer) {
   const NetImgInf& picture = *layer.picture;
   const Tensor& out = *layer.out;
-  const Packing* packing = PackingOf(layer.pixelMode);
+  const nn::Packing* packing = nn::PackingOf(layer.pixelMode);
   if (packing == nullptr) return 0;  // an unknown mode writes nothing
   if (packing->planes > out.c) return 580;
   const uint8_t* pixels = static_cast<const uint8_t*>(picture.data);
   const int64_t width = picture.w, height = picture.h;
-  if (width == out.w && height == out.h) return Unpack(*packing, pixels, out), 0;
+  if (width == out.w && height == out.h) return nn::UnpackPixels(*packing, pixels, out.Plane(), out.data, out.pitch), 0;
   if (picture.c != 1 && picture.c != 3 && picture.c != 4) {
     std::printf("input_channel = %d : not implemented!\n", static_cast<int>(picture.c));
     return 612;
@@ -106,7 +69,7 @@ uint32_t ReadPacked(const Layer& layer) {
   uint8_t* resized = work + nn::ResizeWorkBytes(packing->bytes, out.w);
   nn::ResizeBytes(pixels, packing->bytes, static_cast<int32_t>(width), static_cast<int32_t>(height), resized, out.w,
                   out.h, work);
-  Unpack(*packing, resized, out);
+  nn::UnpackPixels(*packing, resized, out.Plane(), out.data, out.pitch);
   return 0;
 }
 

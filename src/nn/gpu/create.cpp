@@ -1,0 +1,154 @@
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <new>
+
+#include "nn/gpu/builder.h"
+#include "nn/gpu/device/half.h"
+#include "platform/log.h"
+
+namespace nngpu {
+namespace {
+
+uint32_t ReadWords(const SuperNetInfCL& inf, Net* net) {
+  const char* why = nullptr;
+  switch (nn::ReadDescription(inf.proto, inf.protoLen, nn::Dialect::kGpu, &net->words, &why)) {
+    case nn::ReadResult::kFine: break;
+    case nn::ReadResult::kNoMemory: return Log("Malloc Memory Err\n"), kNoMemory;
+    default: return Log("description: %s\n", why), kBadModel;
+  }
+  const nn::Description& words = net->words;
+  for (int64_t i = 0; i + 1 < words.tensors.size(); ++i) {
+    const nn::TensorRef& ref = words.tensors[i];
+    net->tensors.push_back({ref.id, ref.role, ref.dims, ref.c, ref.h, ref.w, 0, {}});
+  }
+  for (int32_t i = 0; i < words.header[6]; ++i) {
+    const nn::LayerRecord& record = words.layers[i];
+    const LayerKind* kind = kLayerKinds[record.kind];
+    if (record.inputs < kind->minInputs || record.outputs < 1) return kBadModel;
+    Layer layer = {};
+    layer.kind = kind, layer.words = record, layer.index = i;
+    layer.in = net->tensors.data() + record.firstInput, layer.inputs = record.inputs;
+    layer.out = net->tensors.data() + record.firstOutput, layer.outputs = record.outputs;
+    net->layers.push_back(std::move(layer));
+  }
+  // Work-group sizes may follow the names; they count only when they end where the description does.
+  const int64_t rest = static_cast<int64_t>(inf.protoLen) - words.end - 1;
+  if (rest > 0 && rest % 3 == 0 && SaturatingTruncate<int32_t>(inf.proto[words.end]) == rest / 3)
+    net->localSizes.assign(inf.proto + words.end + 1, inf.proto + inf.protoLen);
+  return 0;
+}
+
+std::vector<float> Halves(const float* values, int32_t count) {
+  std::vector<float> halves(static_cast<size_t>(count));
+  for (int32_t i = 0; i < count; ++i) halves[static_cast<size_t>(i)] = RoundToHalf(values[i]);
+  return halves;
+}
+
+uint32_t ReadInputs(const SuperNetInfCL& inf, Net* net) {
+  const nn::Description& words = net->words;
+  for (const Layer& layer : net->layers) {
+    if (layer.words.kind != nn::kInpImg) continue;
+    const Tensor& out = *layer.out;
+    const NetInpImgInfCL* entry = nullptr;
+    for (uint32_t i = 0; i < inf.nIn && i < nn::kMaxNames && entry == nullptr; ++i)
+      if (nn::FindName(words.inputs, words.inputCount, inf.inputs[i].name, sizeof inf.inputs[i].name) == out.id)
+        entry = &inf.inputs[i];
+    if (entry == nullptr) return Log("No Matched Input Image ID \n"), kBadModel;
+    if (entry->meanShape > 2) return Log("Input Image Mean/Norm Data Err \n"), kBadModel;
+    InputForm form = {};
+    form.id = out.id;
+    form.pixelMode = entry->pixelMode;
+    if (entry->meanShape == 0) {
+      form.hasMean = entry->hasMean == 1 && entry->mean != nullptr;
+      form.hasNorm = entry->hasNorm == 1 && entry->norm != nullptr;
+    } else {
+      Log("Just Support the Mean Data which is a vector and its lenth is channel!\n");
+    }
+    if (form.hasMean) form.mean = Halves(entry->mean, out.c);
+    if (form.hasNorm) form.norm = Halves(entry->norm, out.c);
+    form.halves.resize(static_cast<size_t>(out.Size()));
+    net->inputs.push_back(std::move(form));
+  }
+  return 0;
+}
+
+uint32_t ReadWeights(const SuperNetInfCL& inf, Net* net) {
+  // Without bytes there is nothing to read; an unknown length is no longer accepted here.
+  WeightBlocks blocks(inf, net->device.get());
+  if (inf.paramBytes == 0) blocks.reader = nn::WeightReader(nullptr, 0);
+  for (Layer& layer : net->layers) {
+    if (layer.kind->load == nullptr) continue;
+    const uint32_t code = layer.kind->load(&layer, &blocks);
+    if (code != 0) return Log("%sLayerParamCreate_array_cl Err: %x \n", layer.kind->loadError, code), code;
+  }
+  return 0;
+}
+
+uint32_t Create(const SuperNetInfCL& inf, std::shared_ptr<Device> device, Net* net) {
+  net->device = std::move(device);
+  uint32_t code = ReadWords(inf, net);
+  if (code == 0) code = ReadInputs(inf, net);
+  if (code != 0) return Log("rvCreateModelProto_cl Err %x \n", code), code;
+  code = ReadWeights(inf, net);
+  if (code != 0) return Log("rvCreateModelParam_array_cl Err %x \n", code), code;
+  code = PlanImages(net);
+  if (code != 0) return Log("rvCreateFeaturMapPond_cl Err %x \n", code), code;
+
+  std::set<Program> programs;
+  for (const Step& step : net->steps)
+    if (step.kind == Step::kLaunch) programs.insert(step.program);
+  Code failed = net->device->Prepare(programs);
+  for (Step& step : net->steps)
+    if (failed == 0 && step.kind == Step::kLaunch)
+      failed = net->device->MakeKernel(step.program, step.arguments, &step.kernel);
+  if (failed != 0) Log("build Kernel failure: %d\n", failed);
+  return static_cast<uint32_t>(failed);
+}
+
+}  // namespace
+
+uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>* net) {
+  for (;;) {
+    std::shared_ptr<Device> device = FindDevice(choice);
+    if (device == nullptr) return kNoImage;
+    const bool host = device == nullptr || std::strcmp(device->Name(), "host") == 0;
+    *net = std::make_unique<Net>();
+    const uint32_t code = Create(inf, device, net->get());
+    if (code == 0) return 0;
+    net->reset();
+    // What the device itself refuses, the host may still do.
+    if (host || choice != Choice::kBest || static_cast<int32_t>(code) >= 0) return code;
+    Distrust(*device, "a network could not be made");
+  }
+}
+
+bool WeightBlocks::Floats(int64_t count, std::vector<float>* values) {
+  const uint8_t* block = reader.Take(count);
+  if (block == nullptr) return false;
+  values->resize(static_cast<size_t>(count));
+  if (count > 0) std::memcpy(values->data(), block, static_cast<size_t>(count) * 4);
+  return true;
+}
+
+bool WeightBlocks::Counted(int64_t expected, std::vector<float>* values, int32_t* found) {
+  *found = -1;
+  return reader.Integer(found) && *found >= 0 && (expected < 0 || *found == expected) && Floats(*found, values);
+}
+
+uint32_t WeightBlocks::Vector(const std::vector<float>& values, Owned* vector) {
+  const Code code = device->MakeVector(values.data(), static_cast<int32_t>(values.size()), vector);
+  if (code != 0) Log("rvCreateCLVec ERR: %d \n", code);
+  return static_cast<uint32_t>(code);
+}
+
+void Log(const char* format, ...) {
+  char text[512];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  __android_log_write(ANDROID_LOG_INFO, "RAVEL_CL:", text);
+}
+
+}  // namespace nngpu

@@ -1,0 +1,51 @@
+// Which device does the work.
+#include <cstring>
+#include <mutex>
+
+#include "nn/gpu/device/opencl_api.h"
+#include "nn/gpu/net.h"
+
+namespace nngpu {
+namespace {
+
+struct State {
+  std::mutex mutex;
+  std::weak_ptr<Device> gpu, any;  // alive as long as a network uses them
+  bool trusted = true;             // until a GPU is missing or has failed once
+};
+
+State& TheState() {
+  static State* state = new State;
+  return *state;
+}
+
+std::shared_ptr<Device> OpenClDevice(std::weak_ptr<Device>* known, bool any) {
+  std::shared_ptr<Device> device = known->lock();
+  const OpenClApi* api = device == nullptr ? LoadOpenCl() : nullptr;
+  if (api != nullptr) *known = device = MakeOpenClDevice(*api, any);
+  return device;
+}
+
+}  // namespace
+
+std::shared_ptr<Device> FindDevice(Choice choice) {
+  State& state = TheState();
+  std::lock_guard lock(state.mutex);
+  if (choice == Choice::kOpenCl) return OpenClDevice(&state.any, true);
+  if (choice == Choice::kBest && state.trusted) {
+    if (std::shared_ptr<Device> device = OpenClDevice(&state.gpu, false)) return device;
+    state.trusted = false;
+    Log("no usable GPU: the processor runs the networks\n");
+  }
+  return MakeHostDevice();
+}
+
+void Distrust(const Device& device, const char* why) {
+  if (std::strcmp(device.Name(), "host") == 0) return;
+  State& state = TheState();
+  std::lock_guard lock(state.mutex);
+  if (state.trusted) Log("the GPU is given up: %s\n", why);
+  state.trusted = false;
+}
+
+}  // namespace nngpu

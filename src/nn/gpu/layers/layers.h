@@ -1,0 +1,19 @@
+// A row a kind of layer.
+#pragma once
+
+#include <algorithm>
+
+#include "nn/gpu/builder.h"
+
+namespace nngpu {
+
+extern const LayerKind kBnLayer, kConvLayer, kDropOutLayer, kEltwiseLayer, kFcLayer, kLrnLayer, kPoolLayer, kReluLayer,
+    kSoftMaxLayer, kDeConvLayer, kInpImgLayer, kConcatLayer, kScaleLayer, kSigmoidLayer, kUpSampleLayer, kSliceLayer,
+    kFlattenLayer, kDetectionOutputLayer, kReshapeLayer, kIntegralLayer, kPriorBoxLayer, kChnlShuffleLayer,
+    kUnpoolingLayer, kPermuteLayer, kResizeBilinearLayer, kStackLayer, kTransposeLayer, kInstanceNormLayer,
+    kDepthToSpaceLayer, kTanHLayer, kResizeNearestLayer;
+
+inline bool SameShape(const Layer& layer) { return layer.in->SameShape(*layer.out); }
+inline bool SameChannels(const Layer& layer) { return layer.in->c == layer.out->c; }
+
+}  // namespace nngpu

@@ -1,0 +1,122 @@
+// The engine's own records.
+//
+// Everything is decided when a network is created: create.cpp reads description and weights, plan.cpp gives each tensor
+// an image and says which layers run as one, layers/ turns each layer into steps. A forward pass only walks the steps.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "nn/gpu/device/device.h"
+#include "nn/gpu/super_net_cl.h"
+#include "nn/model/description.h"
+
+namespace nngpu {
+
+// The log, at the informational priority with the tag "RAVEL_CL:", names what each code stands for. Layers have codes
+// of their own from 0x1100004 to 0x1100334; OpenCL's are negative.
+constexpr uint32_t kNoMemory = 0x1101002;
+constexpr uint32_t kBadModel = 0x1101004;
+constexpr uint32_t kNoInputLayer = 0x1101005;
+constexpr uint32_t kUnknownLayer = 0x1101006;
+constexpr uint32_t kNoInput = 0x1101007;
+constexpr uint32_t kOutputFailed = 0x1101009;
+constexpr uint32_t kBadWeights = 0x110100A;
+constexpr uint32_t kNoImage = 0x1101111;
+constexpr uint32_t kOtherOutputSize = 0x1009;
+constexpr uint32_t kNullArgument = 0xFFFFFFFF;
+
+struct Tensor {
+  int32_t id, role, dims;
+  int32_t c, h, w;
+  int32_t image = 0;        // its number; 0: none
+  std::vector<float> host;  // of detections: they stay floats
+  Extent Whole() const { return {w, h, c}; }
+  int64_t Size() const { return Whole().Size(); }
+  bool SameShape(const Tensor& other) const { return c == other.c && h == other.h && w == other.w; }
+  int32_t Channels() const { return dims == 1 ? w : c; }
+};
+
+struct LayerKind;
+
+struct Layer {
+  const LayerKind* kind;
+  nn::LayerRecord words;
+  int32_t index;
+  Tensor *in, *out;
+  int32_t inputs, outputs;
+  Owned w, u, v;                 // weights, and two vectors
+  std::vector<float> values[3];  // what the processor needs of the weights
+  int32_t spare[2] = {};         // images that only this layer uses, while it runs
+  int32_t Int(int word) const { return words.Int(word); }
+  float Real(int word) const { return words.word[word]; }
+};
+
+// One picture's way into its tensor.
+struct InputForm {
+  int32_t id;
+  uint32_t pixelMode;
+  bool hasMean, hasNorm;
+  std::vector<float> mean, norm;  // halves
+  std::vector<float> planes;      // unpacked
+  std::vector<uint16_t> halves;   // what the device takes
+};
+
+struct Step {
+  enum Kind { kLaunch, kInput, kWrite, kDetections, kFail } kind;
+  int32_t layer;
+  int32_t label = 0;               // kInput: which form; kFail: unused
+  Program program = kPad;
+  Arguments arguments;
+  int32_t columns = 0, rows = 0, slices = 0;
+  int32_t local[3] = {};           // from the model; 0: the device chooses
+  Owned kernel;
+  std::vector<uint16_t> halves;    // kWrite: what an image holds in every pass
+  uint32_t code = 0;               // kFail
+};
+
+struct Net {
+  std::shared_ptr<Device> device;  // released last: the others give their memory back to it
+  nn::Description words = {};
+  std::vector<Tensor> tensors;
+  std::vector<Layer> layers;
+  std::vector<Owned> images;       // by number; the first is empty
+  std::vector<Owned> extras;
+  std::vector<InputForm> inputs;
+  std::vector<Step> steps;
+  std::vector<const Tensor*> results;
+  std::vector<float> localSizes;      // three a launch, when the description ends with them
+};
+
+class WeightBlocks;
+class Builder;
+
+// A row a kind.
+struct LayerKind {
+  const char* loadError = nullptr;   // logged with the code when the weights are refused
+  const char* planError = nullptr;   // logged with the code when the output's shape is
+  const char* frontError = nullptr;  // logged with the code when a run fails
+  int8_t minInputs = 1;
+  uint32_t (*load)(Layer*, WeightBlocks*) = nullptr;  // none: no weights
+  bool (*shape)(const Layer&) = nullptr;              // whether the output has the size that it must have
+  int (*spares)(const Layer&, Extent*) = nullptr;     // how many images it needs to itself, and how large
+  uint32_t (*build)(const Layer&, const Layer* activation, Builder*) = nullptr;
+};
+extern const LayerKind* const kLayerKinds[nn::kKinds];
+
+uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>* net);
+uint32_t PlanImages(Net* net);               // images, groups, and the steps
+uint32_t RunNet(const NetCLInferInf& run, Net* net);
+
+// The layer after this one when it is an activation that runs along with it; else null.
+const Layer* ActivationOf(const Net& net, const Layer& layer);
+
+void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+}  // namespace nngpu
+
+struct PST_RAVELNETCL {
+  std::unique_ptr<nngpu::Net> net;  // null after a failed pass
+};

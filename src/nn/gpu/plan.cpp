@@ -1,0 +1,199 @@
+// Gives each tensor an image, for as long as somebody reads it, and turns the layers into steps.
+#include <algorithm>
+
+#include "nn/gpu/builder.h"
+#include "nn/model/planner.h"
+
+namespace nngpu {
+namespace {
+
+constexpr int64_t kMostValues = int64_t{1} << 30;  // of an image
+
+class Planner {
+ public:
+  explicit Planner(Net* net) : net_(*net), current_(nn::kTensorIds, nullptr) {}
+
+  uint32_t Run() {
+    for (size_t i = 0; i < net_.layers.size();) {
+      Layer& layer = net_.layers[i];
+      const Layer* activation = ActivationOf(net_, layer);
+      Layer& last = activation != nullptr ? net_.layers[i + 1] : layer;
+      if (const uint32_t code = PlanGroup(layer, last)) {
+        Log("rvSetLayerOutFeatureMapInfo_cl Err: %x \n", code);
+        return code;
+      }
+      i = static_cast<size_t>(last.index) + 1;
+    }
+    if (const uint32_t code = MakeImages()) return code;
+    for (size_t i = 0; i < net_.layers.size();) {
+      const Layer& layer = net_.layers[i];
+      const Layer* activation = ActivationOf(net_, layer);
+      Build(layer, activation);
+      i += activation != nullptr ? 2 : 1;
+    }
+    SetLocalSizes();
+    return 0;
+  }
+
+ private:
+  uint32_t Take(Extent extent, int32_t* image) {
+    const int64_t row = (extent.columns + int64_t{3}) / 4 * 4;
+    if (row * extent.rows * extent.slices >= kMostValues) return kBadModel;
+    *image = plan_.Take({{row, extent.rows, extent.slices}}, true);
+    return *image != 0 ? 0 : (Log("Too Many Image In Pond, Pond is Out\n"), kBadModel);
+  }
+
+  uint32_t PlanGroup(Layer& first, Layer& last) {
+    for (int32_t i = 0; i < first.inputs; ++i) {
+      const Tensor* written = current_[first.in[i].id];
+      if (written == nullptr && first.index == 0) {  // a network that begins otherwise can be made, but never runs
+        if (const uint32_t code = Take(first.in[i].Whole(), &first.in[i].image)) return code;
+        written = current_[first.in[i].id] = &first.in[i];
+      }
+      if (written == nullptr || !written->SameShape(first.in[i])) {
+        Log("tensor %d is read otherwise than it was written\n", first.in[i].id);
+        return kBadModel;
+      }
+      first.in[i].image = written->image;
+    }
+    for (const Layer* layer = &first; layer <= &last; ++layer) {
+      if (layer->kind->shape != nullptr && !layer->kind->shape(*layer)) {
+        const Tensor &in = *layer->in, &out = *layer->out;
+        Log("Feature-Map Size Err: Inp: %d %d %d Out: %d %d %d\n", in.h, in.w, in.c, out.h, out.w, out.c);
+        Log("%s Err: %x \n", layer->kind->planError, kBadModel);
+        return kBadModel;
+      }
+    }
+    for (int32_t i = 0; i < last.outputs; ++i)
+      if (const uint32_t code = Take(last.out[i].Whole(), &last.out[i].image)) return code;
+    if (&first != &last) first.out->image = last.out->image;
+
+    Extent extents[2];
+    const int spares = first.kind->spares != nullptr ? first.kind->spares(first, extents) : 0;
+    for (int i = 0; i < spares; ++i)
+      if (const uint32_t code = Take(extents[i], &first.spare[i])) return code;
+    for (int i = 0; i < spares; ++i) plan_.Release(first.spare[i]);
+
+    for (int32_t i = 0; i < last.outputs; ++i) {
+      Tensor& out = last.out[i];
+      current_[out.id] = &out;
+      if (const uint32_t code = NoteResult(out)) return code;
+    }
+    for (int32_t i = 0; i < first.inputs; ++i)
+      if (!IsResult(first.in[i].image) && !ReadLater(first.in[i], last)) plan_.Release(first.in[i].image);
+    return 0;
+  }
+
+  // Whether a later layer still reads what this image holds: the same id, unless it is written anew before.
+  bool ReadLater(const Tensor& tensor, const Layer& after) const {
+    if (current_[tensor.id] == nullptr || current_[tensor.id]->image != tensor.image) return false;
+    for (size_t i = static_cast<size_t>(after.index) + 1; i < net_.layers.size(); ++i) {
+      const Layer& layer = net_.layers[i];
+      for (int32_t j = 0; j < layer.inputs; ++j)
+        if (layer.in[j].id == tensor.id) return true;
+      for (int32_t j = 0; j < layer.outputs; ++j)
+        if (layer.out[j].id == tensor.id) return false;
+    }
+    return false;
+  }
+
+  bool IsResult(int32_t image) const {
+    return std::any_of(net_.results.begin(), net_.results.end(), [=](const Tensor* t) { return t->image == image; });
+  }
+
+  uint32_t NoteResult(Tensor& tensor) {
+    const nn::Description& words = net_.words;
+    const auto named = [&](const nn::NetName& name) { return name.id == tensor.id; };
+    if (tensor.role != nn::kOutputRole || std::none_of(words.outputs, words.outputs + words.outputCount, named))
+      return 0;
+    if (net_.results.size() == static_cast<size_t>(words.outputCount))
+      return Log("Too Many Net Output Image! \n"), kBadModel;
+    net_.results.push_back(&tensor);
+    return 0;
+  }
+
+  uint32_t MakeImages() {
+    net_.images.resize(static_cast<size_t>(plan_.Count()) + 1);
+    for (int i = 1; i <= plan_.Count(); ++i) {
+      const int64_t* size = plan_.SizeOf(i).extent;
+      const Extent extent = {static_cast<int32_t>(size[0]), static_cast<int32_t>(size[1]),
+                             static_cast<int32_t>(size[2])};
+      const Code code = net_.device->MakeImage(extent, &net_.images[static_cast<size_t>(i)]);
+      if (code == 0) continue;
+      Log("2DImgPonSize: %d %d %d %p %d \n", extent.columns, extent.rows, extent.slices, nullptr, code);
+      return code == kNoHostMemory ? kNoImage : static_cast<uint32_t>(code);
+    }
+    return 0;
+  }
+
+  void Build(const Layer& layer, const Layer* activation) {
+    Builder builder(&net_, layer);
+    const uint32_t code = layer.kind->build(layer, activation, &builder);
+    if (code == 0) return;
+    Step& step = builder.Add(Step::kFail);  // such a layer may stand in a network, but not run
+    step.code = code;
+  }
+
+  // The description may end with a list of work-group sizes, one a launch.
+  void SetLocalSizes() {
+    const int64_t count = static_cast<int64_t>(net_.localSizes.size()) / 3;
+    int64_t next = 0;
+    for (Step& step : net_.steps) {
+      if (step.kind != Step::kLaunch || next == count) continue;
+      for (int i = 0; i < 3; ++i)
+        step.local[i] = SaturatingTruncate<int32_t>(net_.localSizes[static_cast<size_t>(3 * next + i)]);
+      ++next;
+    }
+  }
+
+  Net& net_;
+  nn::BufferPlan plan_;
+  std::vector<const Tensor*> current_;  // the last writer of each id
+};
+
+}  // namespace
+
+const Layer* ActivationOf(const Net& net, const Layer& layer) {
+  const int kind = layer.words.kind;
+  if ((kind != nn::kConv && kind != nn::kDeconv && kind != nn::kEltwise) || layer.out->dims == 1) return nullptr;
+  if (kind == nn::kConv && layer.Int(15) == 1) return nullptr;  // covers the plane
+  if (kind == nn::kEltwise && layer.inputs != 2) return nullptr;
+  const size_t next = static_cast<size_t>(layer.index) + 1;
+  if (next >= net.layers.size()) return nullptr;
+  const Layer& relu = net.layers[next];
+  if (relu.words.kind != nn::kRelu || relu.in->id != layer.out->id || !relu.in->SameShape(*layer.out)) return nullptr;
+  if (relu.out->id == layer.out->id) return &relu;
+  // Elsewhere: then nobody else may want the first result.
+  if (layer.out->role == nn::kOutputRole) return nullptr;
+  for (size_t i = next + 1; i < net.layers.size(); ++i)
+    for (int32_t j = 0; j < net.layers[i].inputs; ++j)
+      if (net.layers[i].in[j].id == layer.out->id) return nullptr;
+  return &relu;
+}
+
+uint32_t PlanImages(Net* net) { return Planner(net).Run(); }
+
+void Builder::Launch(Program program, const Arguments& arguments, int32_t columns, int32_t rows, int32_t slices) {
+  Step& step = Add(Step::kLaunch);
+  step.program = program;
+  step.arguments = arguments;
+  step.columns = columns, step.rows = rows, step.slices = slices;
+}
+
+Step& Builder::Add(Step::Kind kind) {
+  Step step = {};
+  step.kind = kind;
+  step.layer = layer_.index;
+  net_.steps.push_back(std::move(step));
+  return net_.steps.back();
+}
+
+void AddBorder(const Tensor& in, const Border& border, Object* from, Object* to, Extent size, Builder* builder) {
+  Arguments a;
+  a.a = from, a.out = to;
+  a.p[0] = border.top, a.p[1] = border.left, a.p[2] = in.h, a.p[3] = in.w, a.p[4] = border.type;
+  a.f[0] = border.value;
+  builder->Launch(kPad, a, size);
+}
+
+}  // namespace nngpu
