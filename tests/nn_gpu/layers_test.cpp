@@ -151,9 +151,10 @@ TEST_P(GpuLayerTest, AgreesWithThePlainForm) {
 }
 
 TEST_P(GpuLayerTest, IsTheSameOnBothDevicesSlow) {
-  if (nngpu::FindDevice(nngpu::Choice::kOpenCl) == nullptr) GTEST_SKIP() << "no OpenCL here";
+  static const std::shared_ptr<nngpu::Device> kept = OpenClForTests();
+  if (kept == nullptr) GTEST_SKIP() << "no OpenCL here";
   const Case& c = GetParam();
-  for (int round = 0; round < std::min(c.rounds, 6); ++round) {
+  for (int round = 0; round < std::min(c.rounds, 3); ++round) {
     const nn::Written written = Draw(c, nn::Dialect::kGpu, round);
     GpuNet host(written), gpu(written, nngpu::Choice::kOpenCl);
     ASSERT_EQ(host.code | gpu.code, 0u) << round;

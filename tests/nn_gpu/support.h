@@ -24,6 +24,12 @@ inline SuperNetInfCL GpuRecord(const nn::Written& net) {
   return inf;
 }
 
+// Any OpenCL device, or null. Who keeps it saves each network its start.
+inline std::shared_ptr<nngpu::Device> OpenClForTests() {
+  setenv("POCL_CACHE_DIR", "/tmp/belvista-pocl", 0);  // its usual folder need not be writable
+  return nngpu::FindDevice(nngpu::Choice::kOpenCl);
+}
+
 // Float planes in, floats out.
 struct GpuRun {
   NetCLInferInf record = {};

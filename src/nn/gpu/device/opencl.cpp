@@ -138,7 +138,7 @@ std::map<std::string, std::vector<uint8_t>>& Binaries() {
 
 class OpenCl : public Device {
  public:
-  OpenCl(const OpenClApi& api, Handle device) : api_(api), device_(device) {}
+  OpenCl(const OpenClApi& api, Handle device, bool any) : api_(api), device_(device), any_(any) {}
   ~OpenCl() override {
     nothing_.reset();
     no_floats_.reset();
@@ -190,11 +190,15 @@ class OpenCl : public Device {
     return code;
   }
 
-  // One program for all kernels of a network; kernels that exist keep the older ones alive.
+  // One program for all kernels of a network; kernels that exist keep the older ones alive. A device that is no GPU
+  // serves tests, with many small networks: there one program holds everything, and its binary is not worth the
+  // seconds that such a device takes to make it.
   Code Prepare(const std::set<Program>& programs) override {
     std::string text = std::string(kPrelude) + kBodies;
-    for (const Program program : programs) text += kTexts[program].text;
+    for (int i = 0; i < kPrograms; ++i)
+      if (any_ || programs.count(static_cast<Program>(i)) != 0) text += kTexts[i].text;
     std::lock_guard lock(binaries_mutex);
+    if (program_ != nullptr && text == text_) return 0;
     std::vector<uint8_t>& binary = Binaries()[text];
     Handle program = nullptr;
     Code code = 0;
@@ -212,10 +216,11 @@ class OpenCl : public Device {
       if (Report("clCreateProgramWithSource", code) != 0) return code;
       code = api_.BuildProgram(program, 1, &device_, kOptions, nullptr, nullptr);
       if (code != 0) LogBuild(program);
-      else KeepBinary(program, &binary);
+      else if (!any_) KeepBinary(program, &binary);
     }
     if (program_ != nullptr) api_.ReleaseProgram(program_);
     program_ = program;
+    text_ = code == 0 ? text : "";
     return Report("clBuildProgram", code);
   }
 
@@ -321,6 +326,8 @@ class OpenCl : public Device {
 
   const OpenClApi& api_;
   Handle device_, context_ = nullptr, queue_ = nullptr, program_ = nullptr;
+  std::string text_;  // of program_
+  bool any_;
   Owned nothing_, no_floats_;
 };
 
@@ -378,7 +385,7 @@ std::shared_ptr<Device> MakeOpenClDevice(const OpenClApi& api, bool any) {
   for (const Handle id : DevicesOf(api, any)) {
     size_t slices = 0;
     if (api.GetDeviceInfo(id, kMostSlices, sizeof slices, &slices, nullptr) != 0 || slices < kWantedSlices) continue;
-    auto device = std::make_shared<OpenCl>(api, id);
+    auto device = std::make_shared<OpenCl>(api, id, any);
     if (device->Open() == 0 && PassesTrial(device.get())) return device;
   }
   return nullptr;
