@@ -167,6 +167,50 @@ TEST(Configuration, KeepsAMaterialUntilAnotherComes) {
   EXPECT_EQ(settings.eEyeColor.state, kStateOff);
 }
 
+// The decoder's pictures are 4 x 2 pixels; the first byte says how many bits a pixel has.
+std::string decoded;
+int64_t Decode(TMemHandle memory, const uint8_t* data, int64_t length, uint8_t** plane, int64_t* width, int64_t* height,
+               int64_t* bits) {
+  decoded.assign(reinterpret_cast<const char*>(data), static_cast<size_t>(length));
+  if (data[0] == 'x') return -7;
+  *plane = static_cast<uint8_t*>(TMemAlloc(memory, 32));
+  *width = data[0] == 'w' ? 5 : 4;
+  *height = 2;
+  *bits = data[0] == 'c' ? 24 : 8;
+  return 0;
+}
+
+TEST(Configuration, HandsEncodedPicturesToTheDecoder) {
+  struct Case {
+    std::vector<std::string> blobs;
+    Result result;
+    uint32_t format;
+    int32_t pitch;
+  };
+  const Case kCases[] = {{{"grey", "grey too"}, 0, 18, 4},
+                         {{"colour"}, 0, 51, 12},
+                         {{"x cannot be read"}, 0, 0, 0},
+                         {{"grey", "wider"}, kErrorBadConfigEntry, 0, 0},
+                         {{"Orb\x28\x3D\x23\x3F"}, 0, 17, 4}};  // "grey", scrambled
+  for (const Case& c : kCases) {
+    const Engine engine = MakeEngine();
+    engine->image_decoder = Decode;
+    std::vector<uint8_t> bytes = Words({12, 1, 50, 0, 2, static_cast<uint32_t>(c.blobs.size())});
+    for (const std::string& blob : c.blobs) {
+      const std::vector<uint8_t> length = Words({static_cast<uint32_t>(blob.size())});
+      bytes.insert(bytes.end(), length.begin(), length.end());
+      bytes.insert(bytes.end(), blob.begin(), blob.end());
+      while (bytes.size() % 4 != 0) bytes.push_back(0);
+    }
+    bytes.resize(bytes.size() + 4);
+    FeatureSettings settings;
+    EXPECT_EQ(Parse(engine.get(), &settings, bytes), c.result) << c.blobs[0];
+    EXPECT_EQ(engine->templates[1].image.format, c.format) << c.blobs[0];
+    EXPECT_EQ(engine->templates[1].image.pitch[0], c.pitch) << c.blobs[0];
+  }
+  EXPECT_EQ(decoded.substr(0, 4), "grey");
+}
+
 TEST(Configuration, LosesNoMemoryWithoutMemory) {
   ConfigWriter writer;
   const ConfigWriter::Material material = {18, 4, 2, {std::vector<uint8_t>(8, 5), std::vector<uint8_t>(8, 5)}, {1, 2}};
