@@ -46,8 +46,6 @@ bool IsPerFace(Section section) { return section == Section::kLips || section ==
 
 bool Applies(const Pass& pass, Section section) {
   switch (section) {
-    case Section::kPortrait:
-      return !pass.video;
     case Section::kSkin:
     case Section::kEyes:
       return pass.engine.face_count > 0 || (pass.engine.frame_flags & kFrameModeMask) == 3;

@@ -7,7 +7,7 @@ namespace engine {
 
 // Steps of one section stand together in the table. The sections of faces run their steps face by face.
 enum class Section : uint8_t {
-  kPortrait,  // still pictures only
+  kPortrait,  // before all others
   kSkin,      // on the composite context, with faces or where none are expected
   kLips,      // on each face's makeup context
   kEyes,      // on the composite context again

@@ -20,8 +20,10 @@ void RetouchPortrait(Pass& pass) {
   constexpr int64_t kWeights = 58494092;  // bytes of the model buffer that belong to this feature
   EngineContext& engine = pass.engine;
   const EngineImage& seen = engine.skin_mask_view;
-  if (engine.model_buffer == nullptr || seen.buffer == nullptr) {
-    Nimbrel_Log("whole-portrait retouch: no %s", engine.model_buffer == nullptr ? "model buffer" : "skin mask");
+  if (pass.video || engine.model_buffer == nullptr || seen.buffer == nullptr) {
+    Nimbrel_Log("whole-portrait retouch: no %s", pass.video                       ? "still picture"
+                                                 : engine.model_buffer == nullptr ? "model buffer"
+                                                                                  : "skin mask");
     return;
   }
   ImageDesc mask = {};

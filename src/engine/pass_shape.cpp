@@ -16,7 +16,9 @@ constexpr int kLevels = std::size(kReshapeRows);
 void GlossFace(Pass& pass, SkinGlossContext* gloss, int face) {
   const auto& s = pass.settings().eSkinGloss;
   const SkinGlossFace points = {pass.engine.tracked_landmarks[face].point, kPoints};
-  const GlossTemplate* materials[4] = {s.texture0, s.texture1, s.texture2, s.work_image};
+  const bool work =
+      s.work_image != nullptr && std::count(s.work_image->image.plane, s.work_image->image.plane + 3, nullptr) == 0;
+  const GlossTemplate* materials[4] = {s.texture0, s.texture1, s.texture2, work ? s.work_image : nullptr};
   const PerFaceLevels* levels[4] = {&s.levels, &s.levels2, &s.levels3, &s.levels4};
   const uint32_t slots = pass.video ? 3 : 4;
   for (uint32_t slot = 0; slot < slots; ++slot) LOGGED(SkinGloss_SetFace(gloss, &points, materials[slot], slot));
