@@ -57,6 +57,32 @@ TEST_P(PortraitSkin, IsTheSameHoweverTheHeadIsHeld) {
   }
 }
 
+// By the network that ships, whichever it is.
+TEST(SegmentedPortrait, IsTheSameHoweverTheHeadIsHeld) {
+  const FacePhoto portrait = Portrait();
+  SkinSegHandle* network = nullptr;
+  ASSERT_EQ(SkinMask_SegCreate(nullptr, &network), 0);
+  Mask upright(kSide, kSide);
+  for (int quarters = 0; quarters < 4; ++quarters) {
+    const FacePhoto turned = portrait.Turned(quarters);
+    const OwnedImage frame = FrameOf(turned.picture.bgr, kSide, kSide);
+    const ImageDesc image = BK_ImageToExternalDesc(frame.get());
+    Mask mask(kSide, kSide);
+    const ImageDesc grey = {BELVISTA_GREY, kSide, kSide, 0, {mask.pixels.data()}, {kSide}};
+    EngineFaceList faces = {};
+    faces.roll[0] = turned.roll;
+    ASSERT_EQ(SkinMask_SegProcess(network, &image, &grey, &faces), 0);
+    if (quarters == 0) upright = mask;
+    EXPECT_GE(Overlap(upright, mask, quarters), 0.97) << quarters;
+  }
+  SkinMask_SegRelease(network);
+  int face = 0, skin = 0;
+  for (int y = 115; y < 170; ++y) {
+    for (int x = 195; x < 255; ++x) ++face, skin += upright.At(x, y) >= 128;
+  }
+  EXPECT_GE(skin, 0.9 * face);
+}
+
 // Faces cut off by the frame leave regions and figures of every kind at its edges.
 TEST(CroppedPortraitSkin, SurvivesSlow) {
   const FacePhoto portrait = Portrait();
