@@ -101,39 +101,34 @@ BK_Rect WholePairs(BK_Rect box) {
   return box;
 }
 
-int64_t Distance(uint8_t value, int64_t mean) { return (value - mean) * (value - mean); }
-
-// Takes out what is far from the seed's own colours, and darkness.
-void Prune(const FacePicture& picture, const BK_Rect& area, const ColourStats& stats, BK_Plane* mask) {
-  constexpr uint8_t kDarkest = 14;
-  const BK_Rect box = WholePairs(area);
-  for (int64_t y = box.top; y < box.bottom; ++y) {
-    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
-    uint8_t* skin = mask->data + y * mask->pitch;
-    for (int64_t x = box.left; x < box.right; ++x) {
-      const bool far = (Distance(row_y[x], stats.mean[0]) >= 6 * stats.variance[0]) | (row_y[x] <= kDarkest) |
-                       (Distance(row_u[x], stats.mean[1]) > 3 * stats.variance[1]) |
-                       (Distance(row_v[x], stats.mean[2]) > 3 * stats.variance[2]);
-      skin[x] = far && skin[x] == 255 ? 0 : skin[x];
+// The colours near a mean: their squared distance is at most `luma`, and for chroma `chroma` times the variance.
+class Near {
+ public:
+  Near(const ColourStats& stats, int64_t luma, int64_t chroma, int64_t darkest) {
+    const int64_t limits[3] = {luma, chroma * stats.variance[1], chroma * stats.variance[2]};
+    for (int c = 0; c < 3; ++c) {
+      for (int64_t i = 0; i < 256; ++i) {
+        const int64_t off = i - stats.mean[c];
+        near_[c][i] = off * off <= limits[c] && (c > 0 || i > darkest);
+      }
     }
   }
-}
-
-// Adds what is near to them. `reach` is the limit for luma.
-void Grow(const FacePicture& picture, const BK_Rect& area, const ColourStats& stats, int64_t reach, BK_Plane* mask) {
-  constexpr uint8_t kDarkest = 15;
-  const BK_Rect box = WholePairs(area);
-  for (int64_t y = box.top; y < box.bottom; ++y) {
-    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
-    uint8_t* skin = mask->data + y * mask->pitch;
-    for (int64_t x = box.left; x < box.right; ++x) {
-      const bool near = (Distance(row_y[x], stats.mean[0]) <= reach) & (row_y[x] > kDarkest) &
-                        (Distance(row_u[x], stats.mean[1]) <= 2 * stats.variance[1]) &
-                        (Distance(row_v[x], stats.mean[2]) <= 2 * stats.variance[2]);
-      skin[x] = near ? 255 : skin[x];
+  // Pixels of the area that are near or not, as asked, get the value.
+  void Mark(const FacePicture& picture, const BK_Rect& area, bool near, uint8_t value, BK_Plane* mask) const {
+    const BK_Rect box = WholePairs(area);
+    for (int64_t y = box.top; y < box.bottom; ++y) {
+      const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
+      uint8_t* skin = mask->data + y * mask->pitch;
+      for (int64_t x = box.left; x < box.right; ++x) {
+        const bool is_near = (near_[0][row_y[x]] & near_[1][row_u[x]] & near_[2][row_v[x]]) != 0;
+        skin[x] = is_near == near ? value : skin[x];
+      }
     }
   }
-}
+
+ private:
+  uint8_t near_[3][256];
+};
 
 // From the seed to the hair line, and three fifths of a face below the chin.
 void FindBands(const Face& face, const BK_Rect& seed, BK_Rect* forehead, BK_Rect* neck) {
@@ -194,7 +189,9 @@ void MarkFaceColour(const FacePicture& picture, const Face& face, BK_Plane* mask
   BK_Rect seed = DrawSeed(face, mask);
   const auto end = [](int32_t at, int64_t size) { return static_cast<int32_t>(std::clamp<int64_t>(at, 0, size)); };
   seed = {ClampInto(seed.left, width), ClampInto(seed.top, height), end(seed.right, width), end(seed.bottom, height)};
-  Prune(picture, seed, StatsOf(picture, *mask), mask);
+  // The seed's own colours say what does not belong to it; what is left says what else is skin.
+  const ColourStats first = StatsOf(picture, *mask);
+  Near(first, 6 * first.variance[0] - 1, 3, 14).Mark(picture, seed, false, 0, mask);
   const ColourStats skin = StatsOf(picture, *mask);
   BK_Rect forehead, neck;
   FindBands(face, seed, &forehead, &neck);
@@ -203,8 +200,8 @@ void MarkFaceColour(const FacePicture& picture, const Face& face, BK_Plane* mask
     *band = {ClampInto(band->left, width), ClampInto(band->top, height), ClampInto(band->right, width),
              ClampInto(band->bottom, height)};
   }
-  Grow(picture, forehead, skin, static_cast<int64_t>(2.5 * static_cast<double>(skin.variance[0])), mask);
-  Grow(picture, neck, skin, 3 * skin.variance[0], mask);
+  Near(skin, skin.variance[0] * 5 / 2, 2, 15).Mark(picture, forehead, true, 255, mask);
+  Near(skin, skin.variance[0] * 3, 2, 15).Mark(picture, neck, true, 255, mask);
 }
 
 }  // namespace skinmask

@@ -126,10 +126,34 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
   }
   ClearMask(*mask);
   const float scale = static_cast<float>(frame.width) / static_cast<float>(mask->width);
-  for (int64_t i = 0; i < faces->count; ++i) {
-    const Face face = TakeFace(*faces, i, frame.width, frame.height);
-    const FaceSkin skin = FindSkinOf(context->memory, frame, face, scale);
-    if (skin.mask) Merge(skin, scale, mask);
+  // Faces are independent of each other; they meet in the mask.
+  constexpr int64_t kAtOnce = 20;
+  struct Job {
+    const SkinMaskContext* context;
+    const SkinMaskFaces* faces;
+    const Frame* frame;
+    float scale;
+    int64_t face;
+    FaceSkin skin;
+  };
+  for (int64_t first = 0; first < faces->count; first += kAtOnce) {
+    Job jobs[kAtOnce];
+    void* arguments[kAtOnce];
+    const int64_t count = std::min(kAtOnce, faces->count - first);
+    for (int64_t i = 0; i < count; ++i) {
+      jobs[i] = {context, faces, &frame, scale, first + i, {}};
+      arguments[i] = &jobs[i];
+    }
+    const auto run = [](void* argument) -> int64_t {
+      Job& job = *static_cast<Job*>(argument);
+      const Face face = TakeFace(*job.faces, job.face, job.frame->width, job.frame->height);
+      job.skin = FindSkinOf(job.context->memory, *job.frame, face, job.scale);
+      return 0;
+    };
+    BK_ThreadsRun(count > 1 ? context->pool : nullptr, run, arguments, count);
+    for (int64_t i = 0; i < count; ++i) {
+      if (jobs[i].skin.mask) Merge(jobs[i].skin, scale, mask);
+    }
   }
   return RefineEdges(context->memory, frame, scale, *mask);
 }

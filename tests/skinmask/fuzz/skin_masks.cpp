@@ -98,6 +98,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     SkinMask_ProcessVideo(context, &image, &faces, &mask);
   }
   SkinMask_Destroy(context);
+  if (count != 0) return 0;  // the network's way costs far more, and looks at no face
 
   nn::SetPictureNetDouble(FirstRow);
   SkinSegHandle* segmentation = nullptr;
