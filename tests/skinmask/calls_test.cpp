@@ -92,6 +92,31 @@ TEST(SkinRoundFaces, CoversDrawnFacesOnly) {
   }
 }
 
+TEST(SkinRoundFaces, OfAGroupAreFoundTogether) {
+  DrawnPicture picture(1280, 512);
+  for (int i = 0; i < 10; ++i) picture.AddFace(i % 5 * 256, i / 5 * 256, 0.5);
+  const OwnedImage frame = FrameOf(picture.bgr, picture.width, picture.height);
+  const SkinMaskImage image = ImageOf(*frame);
+  FaceRequest request;
+  for (int i = 0; i < 10; ++i) request.Add(picture.rects[i], 0, &picture.points[i]);
+  const SkinContext context;
+  Mask first(640, 256), second(640, 256);
+  for (Mask* mask : {&first, &second}) {
+    SkinMaskPlane plane = mask->Plane();
+    ASSERT_EQ(SkinMask_ProcessImage(context, &image, request.get(), &plane), 0);
+  }
+  EXPECT_EQ(first.pixels, second.pixels);
+  for (const DrawnPicture::Ellipse& skin : picture.skin) {
+    int inside = 0, covered = 0;
+    for (int y = 0; y < 256; ++y) {
+      for (int x = 0; x < 640; ++x) {
+        if (skin.Contains(2 * x, 2 * y)) ++inside, covered += first.At(x, y) >= 128;
+      }
+    }
+    EXPECT_GE(covered, 0.97 * inside);
+  }
+}
+
 // ---- By colour ----
 
 TEST(SkinByColour, LooksUpTheNearestPixelInEveryFormat) {

@@ -89,25 +89,48 @@ void MergeFace(BK_Plane* face, BK_Plane* whole) {
 }
 
 // A face that fails gets an empty mask; its code comes back only when no face could be done.
-Result EachFace(SkinMaskContext* context, const SkinMaskImage& image, const SkinMaskFaces& faces, BK_Plane* mask,
-                BK_Plane* per_face) {
+Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage& image, const SkinMaskFaces& faces,
+                BK_Plane* mask, BK_Plane* per_face) {
   BK_PlaneFill(mask, 0);
   WholeRect(mask);
-  corvane::Outcome outcome;
+  struct Job {
+    SkinMaskContext* context;
+    const SkinMaskImage* image;
+    SkinMaskFaces face;
+    SkinMaskPlane plane;
+    Result result;
+  };
+  constexpr int64_t kMost = 20;  // that the component takes
+  Job jobs[kMost];
+  void* arguments[kMost];
+  if (faces.count > kMost) return kErrorInvalidArgument;
   for (int64_t i = 0; i < faces.count; ++i) {
     if (per_face[i].data == nullptr) return kErrorInvalidArgument;
+    WholeRect(&per_face[i]);
     const SkinMaskFaces one = {faces.rects + i, faces.rolls != nullptr ? faces.rolls + i : nullptr,
                                faces.points != nullptr ? faces.points + i : nullptr, 1};
-    SkinMaskPlane plane = ToComponent(per_face[i]);
-    WholeRect(&per_face[i]);
-    const Result result = SkinMask_ProcessImage(context, &image, &one, &plane);
-    if (result != 0) {
-      if (result == kErrorNoMemory) return result;
+    jobs[i] = {context, &image, one, ToComponent(per_face[i]), 0};
+    arguments[i] = &jobs[i];
+  }
+  const auto run = [](void* argument) -> int64_t {
+    Job& job = *static_cast<Job*>(argument);
+    return job.result = SkinMask_ProcessImage(job.context, job.image, &job.face, &job.plane);
+  };
+  BK_ThreadPool* pool = nullptr;  // without one it takes longer
+  if (faces.count > 1) BK_ThreadsInit(memory, &pool);
+  BK_ThreadsRun(pool, run, arguments, faces.count);
+  BK_ThreadsUninit(pool);
+
+  corvane::Outcome outcome;
+  for (int64_t i = 0; i < faces.count; ++i) {
+    const Result result = jobs[i].result;
+    if (result == kErrorNoMemory) return result;
+    if (result == 0) {
+      MergeFace(&per_face[i], mask);
+    } else {
       __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(i),
                           static_cast<int>(result));
       BK_PlaneFill(&per_face[i], 0);
-    } else {
-      MergeFace(&per_face[i], mask);
     }
     outcome.Add(result);
   }
@@ -190,7 +213,7 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
     if (result == 0) WholeRect(mask);
     return result;
   }
-  const Result result = EachFace(context.get(), frame, faces, mask, per_face);
+  const Result result = EachFace(memory, context.get(), frame, faces, mask, per_face);
   if (result == 0 && flag != nullptr) *flag = 1;
   return result;
 }
