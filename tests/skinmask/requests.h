@@ -1,6 +1,7 @@
 // Requests to the skin masks, built from the kit's records.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "features/skinmask/skinmask.h"

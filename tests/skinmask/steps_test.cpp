@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bitset>
 #include <random>
 #include <vector>
 
@@ -43,8 +44,9 @@ TEST(GraphCut, CostsTheLeastOfAllCuts) {
       return sum;
     };
     int least = INT32_MAX;
-    for (int choice = 0; choice < 1 << kPixels; ++choice) {
-      least = std::min(least, cost([choice](int i) { return (choice >> i & 1) != 0; }));
+    for (unsigned choice = 0; choice < 1u << kPixels; ++choice) {
+      const std::bitset<kPixels> bits(choice);
+      least = std::min(least, cost([&bits](int i) { return bits[static_cast<size_t>(i)]; }));
     }
     ASSERT_EQ(cut.Solve(), least);
     all += cost([&cut](int i) { return cut.IsSkin(i % kWidth, i / kWidth); });

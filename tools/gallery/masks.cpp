@@ -66,6 +66,15 @@ std::string Label(std::string name, Result result) {
   return name;
 }
 
+// Hair, ears, neck and collar with the face.
+Picture Surroundings(const Picture& picture, const FaceRect& box) {
+  const int width = box.right - box.left, height = box.bottom - box.top;
+  const int left = std::max(box.left - width / 2, 0), top = std::max(box.top - height * 3 / 4, 0);
+  const int right = std::min(box.right + width / 2, picture.width);
+  const int bottom = std::min(box.bottom + height, picture.height);
+  return Shrink(Crop(picture, left, top, right - left, bottom - top), 700);
+}
+
 void ShowProducers(const Task& task, Sheet* sheet) {
   struct Producer {
     const char* name;
@@ -73,14 +82,17 @@ void ShowProducers(const Task& task, Sheet* sheet) {
   };
   constexpr Producer kProducers[] = {
       {"network", 0x100010}, {"by faces", 0x100000}, {"colour table", 0x10}, {"grown", 0}, {"video colour", 0x110010}};
-  std::vector<Tile> tiles;
+  std::vector<Tile> tiles, close;
   for (const Producer& producer : kProducers) {
     const Scene scene(task, producer.mode);
     const CorvaneContext& context = *scene.context;
-    tiles.push_back(
-        {Shrink(Overlay(task.photo, context.skin_mask, context.work_scale), 420), Label(producer.name, scene.result)});
+    const Picture overlay = Overlay(task.photo, context.skin_mask, context.work_scale);
+    const std::string label = Label(producer.name, scene.result);
+    tiles.push_back({Shrink(overlay, 420), label});
+    if (!task.faces.empty() && close.size() < 3) close.push_back({Surroundings(overlay, task.faces[0].box), label});
   }
   sheet->Row(std::move(tiles));
+  if (!close.empty()) sheet->Row(std::move(close));
 }
 
 void ShowCuts(const Task& task, const Region& face, Sheet* sheet) {

@@ -13,26 +13,26 @@ int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
 
 // ---- The seed ----
 
-// With landmarks: half an ellipse from eye corner to eye corner down to the chin. Of a turned head the far side is
-// drawn out, since the ellipse would end short of it.
+// With landmarks: half an ellipse from eye corner to eye corner down to the chin. Of a turned head the near side is
+// drawn out, since the ellipse would end short of it; never beyond the cheek, where the hair begins.
 Ellipse SeedOf(const Anchors& anchors) {
   BK_Point a = anchors[Anchors::kEye1Outer], b = anchors[Anchors::kEye2Outer];
-  const BK_Point nose = anchors[Anchors::kNose];
+  const BK_Point cheek1 = anchors[Anchors::kCheek1], cheek2 = anchors[Anchors::kCheek2], nose = anchors[Anchors::kNose];
   const auto distance = [nose](BK_Point p) {
     const int64_t dx = int64_t{p.x} - nose.x, dy = int64_t{p.y} - nose.y;
     return BK_FastSqrt(static_cast<float>(dx * dx + dy * dy));
   };
-  const auto outward = [](BK_Point* p, BK_Point from, float factor) {
-    const auto moved = [factor](int32_t at, int32_t start) {
-      return Truncate(static_cast<float>(at) + static_cast<float>(at - start) * factor * 0.3f);
-    };
-    *p = {moved(p->x, from.x), moved(p->y, from.y)};
+  const auto draw_out = [](BK_Point* corner, BK_Point other, BK_Point cheek, float factor) {
+    const auto dx = static_cast<float>(corner->x - other.x), dy = static_cast<float>(corner->y - other.y);
+    const float to_cheek = static_cast<float>(cheek.x - corner->x) * dx + static_cast<float>(cheek.y - corner->y) * dy;
+    const float by = std::min(factor * 0.3f, std::max(to_cheek / std::max(dx * dx + dy * dy, 1.0f), 0.0f));
+    *corner = {Truncate(static_cast<float>(corner->x) + dx * by), Truncate(static_cast<float>(corner->y) + dy * by)};
   };
-  const float d1 = distance(anchors[Anchors::kCheek1]), d2 = distance(anchors[Anchors::kCheek2]);
+  const float d1 = distance(cheek1), d2 = distance(cheek2);
   if (d1 <= d2) {
-    outward(&b, a, (d2 + 1) / (d1 + 1) - 1);
+    draw_out(&b, a, cheek2, (d2 + 1) / (d1 + 1) - 1);
   } else {
-    outward(&a, b, (d1 + 1) / (d2 + 1) - 1);
+    draw_out(&a, b, cheek1, (d1 + 1) / (d2 + 1) - 1);
   }
   return {{a.x + (a.x - b.x) / 12, a.y + (a.y - b.y) / 12},
           anchors[Anchors::kChin],
