@@ -1,4 +1,4 @@
-// The skin mask of one face at a time: with several faces, the skin that hangs together with it.
+// The skin mask of one face at a time: the skin that hangs together with it, and nothing else that has its colour.
 #pragma once
 
 #include <algorithm>
@@ -9,19 +9,18 @@ namespace skin {
 
 class FaceMasks {
  public:
-  explicit FaceMasks(const CorvaneContext& context) : context_(context) {
-    if (context.face_count > 1) own_ = OwnedPlane(context.mem_mgr, context.skin_mask.width, context.skin_mask.height);
-  }
+  explicit FaceMasks(const CorvaneContext& context)
+      : context_(context), own_(context.mem_mgr, context.skin_mask.width, context.skin_mask.height) {}
 
   // At the working size, valid until the next call. Null: the face has no skin to work on.
   const BK_Plane* Of(int64_t face) {
-    if (context_.face_count <= 1) return &context_.skin_mask;
     if (!own_) return nullptr;
     const int32_t scale = static_cast<int32_t>(std::max<int64_t>(context_.work_scale, 1));
     const int32_t* rect = context_.face_rects[face];
     const int32_t scaled[4] = {rect[0] / scale, rect[1] / scale, rect[2] / scale, rect[3] / scale};
     const Result result = BK_KeepFaceConnectedMask(context_.mem_mgr, &context_.skin_mask, own_.get(), scaled);
-    return result == kOk ? own_.get() : nullptr;
+    if (result == kOk) return own_.get();
+    return context_.face_count == 1 ? &context_.skin_mask : nullptr;
   }
 
  private:

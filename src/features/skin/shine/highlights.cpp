@@ -234,12 +234,17 @@ bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmark
   ForPixels(*labels, [](uint8_t& pixel, int32_t, int32_t) { pixel = pixel >= kSkinFrom ? kSkin : kNoSkin; });
   *result = BK_ResampleLumaNearest(&face->image, face->luma->data, face->luma->pitch, width, height);
 
-  if (landmarks != nullptr) {
-    BK_Point quad[4];
-    for (int i = 0; i < 4; ++i)
-      quad[i] = {(SaturatingTruncate<int32_t>(landmarks[93 + 3 * i][0]) - left) >> face->shift,
-                 (SaturatingTruncate<int32_t>(landmarks[93 + 3 * i][1]) - top) >> face->shift};
-    CutMouth(quad, labels);
+  if (landmarks == nullptr || *result != kOk) return *result == kOk;
+  const auto point = [&](int i) -> BK_Point {
+    return {(SaturatingTruncate<int32_t>(landmarks[i][0]) - left) >> face->shift,
+            (SaturatingTruncate<int32_t>(landmarks[i][1]) - top) >> face->shift};
+  };
+  const BK_Point mouth[4] = {point(93), point(96), point(99), point(102)};
+  CutMouth(mouth, labels);
+  for (const int first : {57, 69}) {  // eyes shine as well
+    BK_Point eye[12];
+    for (int i = 0; i < 12; ++i) eye[i] = point(first + i);
+    if (*result == kOk) *result = BK_FillPolygonMask(face->memory, labels, eye, 12, kNoSkin);
   }
   return *result == kOk;
 }
