@@ -135,12 +135,11 @@ inline nn::TensorRef Normalize(Random& r, nn::Writer& net, nn::TensorRef x) {
 
 }  // namespace draw
 
-// A network of `layers` random layers with branches, layers in place and up to three outputs anywhere.
-inline nn::Written RandomNet(uint32_t seed, int layers = 12) {
-  static constexpr DrawLayer kinds[] = {draw::Conv, draw::Conv, draw::Conv, draw::Pool, draw::Relu, draw::Relu,
-                                        draw::Scale, draw::Bn, draw::Concat, draw::Eltwise, draw::UpSample};
+// A network of random layers of the given kinds, with branches, layers in place and up to three outputs anywhere. Both
+// dialects get the same one from a seed.
+inline nn::Written RandomNet(uint32_t seed, int layers, nn::Dialect dialect, const std::vector<DrawLayer>& kinds) {
   Random r(seed);
-  nn::Writer net(nn::Dialect::kCpu);
+  nn::Writer net(dialect);
   const int c = r.Int(1, 4), h = r.Int(5, 24), w = r.Int(5, 24);
   std::vector<nn::TensorRef> open = {net.input("data", c, h, w)};
   if (r.Maybe(4)) open.push_back(net.input("more", open[0].c, open[0].h, open[0].w));
@@ -153,13 +152,18 @@ inline nn::Written RandomNet(uint32_t seed, int layers = 12) {
     const bool small = int64_t{x.c} * x.h * x.w < 20000;
     nn::TensorRef y = twins.size() > 1 && r.Maybe(3) ? (small && r.Maybe() ? net.concat(twins, r.Int(0, 2))
                                                                           : net.eltwise(twins, nn::Combine::kSum))
-                      : small ? kinds[r.Int(0, 10)](r, net, x)
-                              : draw::Pool(r, net, x);
+                      : small ? kinds[static_cast<size_t>(r.Int(0, static_cast<int>(kinds.size()) - 1))](r, net, x)
+                              : net.pool(x, {.window = 2, .stride = 2});
     if (y.id != x.id) open.push_back(y);
   }
+  if (open.size() == 1) open.push_back(net.eltwise({open[0], open[0]}, nn::Combine::kSum));
   const int outputs = std::min<int>(r.Int(1, 3), static_cast<int>(open.size()) - 1);
   for (int i = 0; i < outputs; ++i)
     net.output(open[open.size() - 1 - static_cast<size_t>(i)], "out" + std::to_string(i));
-  if (outputs < 1) net.output(net.concat({open[0]}), "out0");
   return net.finish();
+}
+inline nn::Written RandomNet(uint32_t seed, int layers = 12) {
+  static const std::vector<DrawLayer> kinds = {draw::Conv, draw::Conv,  draw::Conv, draw::Pool,   draw::Relu,    draw::Relu,
+                                               draw::Scale, draw::Bn, draw::Concat, draw::Eltwise, draw::UpSample};
+  return RandomNet(seed, layers, nn::Dialect::kCpu, kinds);
 }

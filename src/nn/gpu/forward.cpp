@@ -78,14 +78,21 @@ uint32_t RunInput(const NetCLInferInf& run, const Step& step, Net* net) {
                                                   form.halves.data(), tensor.w, count));
 }
 
+// Its callers hand on codes of their own, so it is here that a failing device is noted.
+Code ReadTensor(const Tensor& tensor, float* to, int64_t pitch, int64_t plane, Net* net) {
+  const Code code =
+      net->device->Read(net->images[static_cast<size_t>(tensor.image)].get(), tensor.Whole(), to, pitch, plane);
+  if (code != 0) Distrust(*net->device, "reading an image failed");
+  return code;
+}
+
 uint32_t RunDetections(const Step& step, Net* net) {
   const Layer& layer = net->layers[static_cast<size_t>(step.layer)];
   std::vector<float> values[3];
   for (int i = 0; i < 3; ++i) {
     const Tensor& in = layer.in[i];
     values[i].resize(static_cast<size_t>(in.Size()));
-    const Code code = net->device->Read(net->images[static_cast<size_t>(in.image)].get(), in.Whole(), values[i].data(),
-                                        in.w, int64_t{in.w} * in.h);
+    const Code code = ReadTensor(in, values[i].data(), in.w, int64_t{in.w} * in.h, net);
     if (code != 0) return Log("ReadImg1: %d \n", code), kNoImage;
   }
   const nn::DetectionForm form = {layer.Int(0), layer.Int(5), layer.Real(1), layer.Int(2),
@@ -126,8 +133,7 @@ uint32_t ReadResult(const Tensor& tensor, const NetImgInfCL& to, Net* net) {
       std::copy_n(tensor.host.data() + y * tensor.w, tensor.w, out + y * to.pitch);
     return 0;
   }
-  const Code code = net->device->Read(net->images[static_cast<size_t>(tensor.image)].get(), tensor.Whole(), out,
-                                      to.pitch, to.plane);
+  const Code code = ReadTensor(tensor, out, to.pitch, to.plane, net);
   if (code == 0) return 0;
   Log("rvReadNetOutImgDataCL Err: %x \n", static_cast<uint32_t>(code));
   return kOutputFailed;

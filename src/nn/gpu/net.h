@@ -83,6 +83,7 @@ struct Net {
   std::vector<Tensor> tensors;
   std::vector<Layer> layers;
   std::vector<Owned> images;       // by number; the first is empty
+  int64_t imageBytes = 0;
   std::vector<Owned> extras;
   std::vector<InputForm> inputs;
   std::vector<Step> steps;

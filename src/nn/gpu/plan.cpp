@@ -118,6 +118,7 @@ class Planner {
       const int64_t* size = plan_.SizeOf(i).extent;
       const Extent extent = {static_cast<int32_t>(size[0]), static_cast<int32_t>(size[1]),
                              static_cast<int32_t>(size[2])};
+      net_.imageBytes += 2 * extent.Size();
       const Code code = net_.device->MakeImage(extent, &net_.images[static_cast<size_t>(i)]);
       if (code == 0) continue;
       Log("2DImgPonSize: %d %d %d %p %d \n", extent.columns, extent.rows, extent.slices, nullptr, code);

@@ -49,6 +49,7 @@ enum class Combine { kProduct, kSum, kMaximum };
 class Writer {
  public:
   explicit Writer(Dialect dialect, int framework = 170) : dialect_(dialect), framework_(framework) {}
+  Dialect dialect() const { return dialect_; }
 
   TensorRef input(const std::string& name, int c, int h, int w) {
     const TensorRef x = add(kInpImg, {}, {}, {map(c, h, w)});

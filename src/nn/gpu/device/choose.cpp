@@ -12,6 +12,7 @@ struct State {
   std::mutex mutex;
   std::weak_ptr<Device> gpu, any;  // alive as long as a network uses them
   bool trusted = true;             // until a GPU is missing or has failed once
+  const OpenClApi* api = nullptr;  // a test's
 };
 
 State& TheState() {
@@ -19,10 +20,11 @@ State& TheState() {
   return *state;
 }
 
-std::shared_ptr<Device> OpenClDevice(std::weak_ptr<Device>* known, bool any) {
-  std::shared_ptr<Device> device = known->lock();
-  const OpenClApi* api = device == nullptr ? LoadOpenCl() : nullptr;
-  if (api != nullptr) *known = device = MakeOpenClDevice(*api, any);
+std::shared_ptr<Device> OpenClDevice(State* state, bool any) {
+  std::weak_ptr<Device>& known = any ? state->any : state->gpu;
+  std::shared_ptr<Device> device = known.lock();
+  const OpenClApi* api = device != nullptr ? nullptr : state->api != nullptr ? state->api : LoadOpenCl();
+  if (api != nullptr) known = device = MakeOpenClDevice(*api, any);
   return device;
 }
 
@@ -31,13 +33,20 @@ std::shared_ptr<Device> OpenClDevice(std::weak_ptr<Device>* known, bool any) {
 std::shared_ptr<Device> FindDevice(Choice choice) {
   State& state = TheState();
   std::lock_guard lock(state.mutex);
-  if (choice == Choice::kOpenCl) return OpenClDevice(&state.any, true);
+  if (choice == Choice::kOpenCl) return OpenClDevice(&state, true);
   if (choice == Choice::kBest && state.trusted) {
-    if (std::shared_ptr<Device> device = OpenClDevice(&state.gpu, false)) return device;
+    if (std::shared_ptr<Device> device = OpenClDevice(&state, false)) return device;
     state.trusted = false;
     Log("no usable GPU: the processor runs the networks\n");
   }
   return MakeHostDevice();
+}
+
+void UseOpenCl(const OpenClApi* api) {
+  State& state = TheState();
+  std::lock_guard lock(state.mutex);
+  state.api = api;
+  state.trusted = true;
 }
 
 void Distrust(const Device& device, const char* why) {

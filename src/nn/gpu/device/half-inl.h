@@ -17,8 +17,20 @@ namespace hn = hwy::HWY_NAMESPACE;
 
 template <class D>
 HWY_INLINE hn::Vec<D> LoadHalves(D d, const uint16_t* from) {
+#if HWY_TARGET == HWY_SSE4
+  // No instruction for it, and Highway's replacement knows no infinity. As a float the same bits are 2^112 times less.
+  const hn::Rebind<uint32_t, D> du;
+  const hn::Rebind<int32_t, D> di;
+  const auto bits = hn::PromoteTo(du, hn::LoadU(hn::Rebind<uint16_t, D>(), from));
+  const auto size = hn::ShiftLeft<13>(hn::And(bits, hn::Set(du, 0x7FFF)));
+  const auto scaled = hn::BitCast(du, hn::Mul(hn::BitCast(d, size), hn::BitCast(d, hn::Set(du, 0x77800000u))));
+  const auto special = hn::Gt(hn::BitCast(di, size), hn::Set(di, 0x0F7FFFFF));
+  const auto value = hn::IfThenElse(hn::RebindMask(du, special), hn::Or(size, hn::Set(du, 0x7F800000u)), scaled);
+  return hn::BitCast(d, hn::Or(value, hn::ShiftLeft<31>(hn::ShiftRight<15>(bits))));
+#else
   const hn::Rebind<hwy::float16_t, D> half;
   return hn::PromoteTo(d, hn::LoadU(half, reinterpret_cast<const hwy::float16_t*>(from)));
+#endif
 }
 
 template <class D>

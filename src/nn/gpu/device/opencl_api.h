@@ -54,6 +54,9 @@ struct OpenClApi {
 // The machine's OpenCL library; null when there is none, or when it lacks one of the calls.
 const OpenClApi* LoadOpenCl();
 
+// For tests: this library in its place, and a fresh trust in GPUs. Null goes back. It must live as long as its devices.
+void UseOpenCl(const OpenClApi* api);
+
 // The first device that can hold our images and passes a trial; else null, and the log says why. `any`: also one that is
 // no GPU.
 std::shared_ptr<Device> MakeOpenClDevice(const OpenClApi& api, bool any);

@@ -1,0 +1,359 @@
+// Whole networks: images that serve several tensors, layers that run as one, failures of the caller and of the driver.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+#include <tuple>
+
+#include "draws.h"
+#include "hwy/targets.h"
+#include "nn/gpu/device/half.h"
+#include "nn/gpu/device/opencl_api.h"
+
+namespace {
+
+using nn::Writer;
+
+TEST(Halves, RoundToEvenOnEveryProcessor) {
+  struct Case {
+    float value;
+    uint16_t half;
+  };
+  const Case cases[] = {{1.0f, 0x3C00},          {65504.0f, 0x7BFF},       {65519.0f, 0x7BFF}, {65520.0f, 0x7C00},
+                        {-0.0f, 0x8000},         {std::exp2(-24.0f), 1},   {std::exp2(-25.0f), 0},
+                        {3 * std::exp2(-25.0f), 2}, {-1e9f, 0xFC00},       {std::nanf(""), 0x7FFF}, {1.00048828125f, 0x3C00},
+                        {1.00146484375f, 0x3C02}};
+#if HWY_ARCH_X86
+  const int64_t targets[] = {HWY_SSE4, hwy::SupportedTargets() & (HWY_SSE4 | HWY_AVX2), 0};
+#else
+  const int64_t targets[] = {0};
+#endif
+  for (const int64_t target : targets) {
+    hwy::SetSupportedTargetsForTest(target);
+    for (const Case& c : cases) {
+      uint16_t half;
+      nngpu::FloatsToHalves(&c.value, 1, &half);
+      EXPECT_EQ(half, c.half) << c.value;
+    }
+    std::vector<uint16_t> all(65536), back(65536);
+    for (size_t i = 0; i < all.size(); ++i) all[i] = static_cast<uint16_t>(i);
+    nn::Floats floats(65536);
+    nngpu::HalvesToFloats(all.data(), 65536, floats.data());
+    nngpu::FloatsToHalves(floats.data(), 65536, back.data());
+    for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(back[i], (i & 0x7FFF) > 0x7C00 ? 0x7FFF : i);
+    EXPECT_EQ(floats[0x3555], 0.333251953125f);
+  }
+  hwy::SetSupportedTargetsForTest(0);
+}
+
+TEST(GpuEngine, RandomNetworksAgreeWithPlainOnesSlow) {
+  using namespace draw_gpu;
+  const std::vector<DrawLayer> kinds = {Conv, ConvRelu, ConvRelu, Pool, draw::Relu, ReluElsewhere, draw::Scale, Eltwise,
+                                        Concat, UpSample};
+  for (uint32_t seed = 0; seed < 500; ++seed) {
+    const nn::Written ours = RandomNet(seed, 10, nn::Dialect::kGpu, kinds);
+    const nn::Written theirs = RandomNet(seed, 10, nn::Dialect::kCpu, kinds);
+    ASSERT_EQ(ours.error + theirs.error, "") << seed;
+    GpuNet live(ours);
+    TestNet plain(theirs, kPlainKinds);
+    ASSERT_EQ(live.code | plain.code, 0u) << seed;
+    plain.SpreadOut();
+    Random r(seed);
+    for (int pass = 0; pass < 2; ++pass) {  // the second one finds the first one's values everywhere
+      GpuRun run(ours);
+      TestRun expected(theirs);
+      expected.Fill(&r);
+      for (size_t i = 0; i < run.in.size(); ++i) std::copy(expected.in[i].begin(), expected.in[i].end(), run.in[i].begin());
+      ASSERT_EQ(live.Run(&run) | plain.Run(&expected), 0u) << seed;
+      for (size_t i = 0; i < run.out.size(); ++i)
+        EXPECT_LT(Apart(run.out[i], expected.out[i]), 0.02) << seed << " output " << i;
+    }
+  }
+}
+
+// One layer of a kind that only this engine has.
+nn::Floats RunOne(nn::TensorRef shape, const nn::Floats& values, const std::function<nn::TensorRef(Writer&, nn::TensorRef)>& add) {
+  Writer net(nn::Dialect::kGpu);
+  net.output(add(net, net.input("data", shape.c, shape.h, shape.w)), "out");
+  const nn::Written written = net.finish();
+  GpuNet live(written);
+  GpuRun run(written);
+  std::copy(values.begin(), values.end(), run.in[0].begin());
+  EXPECT_EQ(live.Run(&run), 0u) << written.error;
+  return run.out[0];
+}
+
+TEST(GpuNumbers, LayersOfItsOwn) {
+  const nn::Floats eight = {1, 2, 3, 4, 5, 6, 7, 8};
+  const auto like = [](nn::Kind kind, const nn::Floats& words) {
+    return [=](Writer& net, nn::TensorRef x) { return net.add(kind, words, {x}, {Writer::like(x)}); };
+  };
+  // Four channels become blocks of 2 x 2, and back.
+  const auto space = [](Writer& net, nn::TensorRef x) { return net.add(nn::kDepthToSpace, {1}, {x}, {Writer::map(1, 2, 4)}); };
+  EXPECT_EQ(RunOne(Writer::map(4, 1, 2), eight, space), (nn::Floats{1, 3, 2, 4, 5, 7, 6, 8}));
+  const auto depth = [](Writer& net, nn::TensorRef x) { return net.add(nn::kDepthToSpace, {0}, {x}, {Writer::map(4, 1, 2)}); };
+  EXPECT_EQ(RunOne(Writer::map(1, 2, 4), {1, 3, 2, 4, 5, 7, 6, 8}, depth), eight);
+  // Mean and largest value of each channel.
+  const auto integral = [](Writer& net, nn::TensorRef x) { return net.add(nn::kIntegral, {1}, {x}, {Writer::vector(4)}); };
+  EXPECT_EQ(RunOne(Writer::map(2, 2, 2), eight, integral), (nn::Floats{2.5f, 4, 6.5f, 8}));
+  // To the place of the largest of each block: at the end here.
+  const auto unpool = [](Writer& net, nn::TensorRef x) {
+    return net.add(nn::kUnpooling, {2, 2, 2, 2, 0, 0}, {net.pool(x, {}), x}, {Writer::like(x)});
+  };
+  EXPECT_EQ(RunOne(Writer::map(1, 2, 4), eight, unpool), (nn::Floats{0, 0, 0, 0, 0, 6, 0, 8}));
+  const auto nearest = [](Writer& net, nn::TensorRef x) { return net.add(nn::kResizeNearest, {0}, {x}, {Writer::map(1, 1, 4)}); };
+  EXPECT_EQ(RunOne(Writer::map(1, 1, 8), eight, nearest), (nn::Floats{1, 3, 5, 7}));
+  const nn::Floats tanhs = RunOne(Writer::map(1, 1, 2), {0, 1}, like(nn::kTanH, {}));
+  EXPECT_EQ(tanhs[0], 0);
+  EXPECT_NEAR(tanhs[1], 0.76159f, 5e-4);
+  // A flat channel becomes its addend; 1 to 4 spread around 0 with a variance of 1.25.
+  const auto instance = [](Writer& net, nn::TensorRef x) {
+    net.raw({0.0001f}), net.counted({10, 20}), net.counted({});
+    return net.add(nn::kInstanceNorm, {}, {x}, {Writer::like(x)});
+  };
+  const nn::Floats normal = RunOne(Writer::map(2, 2, 2), {7, 7, 7, 7, 1, 2, 3, 4}, instance);
+  EXPECT_EQ(normal[0], 10);
+  EXPECT_NEAR(normal[4], 20 - 1.5f / std::sqrt(1.25f), 0.02);
+  EXPECT_NEAR(normal[7], 20 + 1.5f / std::sqrt(1.25f), 0.02);
+  // Clamp to two limits, and a factor and an addend a channel.
+  const auto clamp = [](Writer& net, nn::TensorRef x) {
+    return net.counted({6, 3}), net.add(nn::kEltwise, {6}, {x}, {Writer::like(x)});
+  };
+  EXPECT_EQ(RunOne(Writer::map(1, 2, 4), eight, clamp), (nn::Floats{3, 3, 3, 4, 5, 6, 6, 6}));
+  const auto weighted = [](Writer& net, nn::TensorRef x) {
+    return net.counted({1, 2}), net.counted({0, 1}), net.add(nn::kEltwise, {7}, {x}, {Writer::like(x)});
+  };
+  EXPECT_EQ(RunOne(Writer::map(2, 2, 2), eight, weighted), (nn::Floats{1, 2, 3, 4, 11, 13, 15, 17}));
+  // A map times single values.
+  const auto scaled = [](Writer& net, nn::TensorRef x) {
+    const nn::TensorRef largest = net.pool(x, {.global = true});
+    return net.add(nn::kEltwise, {2}, {largest, x}, {(net.counted({}), Writer::like(x))});
+  };
+  EXPECT_EQ(RunOne(Writer::map(2, 2, 2), eight, scaled), (nn::Floats{4, 8, 12, 16, 40, 48, 56, 64}));
+  // 1 x (1 + 1 / 1 (1 + 4))^-1 in the first of two channels.
+  const nn::Floats response = RunOne(Writer::map(2, 1, 1), {1, 2}, like(nn::kLrn, {3, 3, 1, 0}));
+  EXPECT_NEAR(response[0], 1 / 6.0f, 1e-3);
+}
+
+// The same detector in both dialects finds the same boxes.
+nn::Written Detector(nn::Dialect dialect) {
+  Writer net(dialect);
+  Random r(9);
+  const nn::TensorRef picture = net.input("data", 3, 64, 64);
+  const nn::TensorRef x = net.relu(net.conv(picture, {.out = 8, .kernel = 4, .stride = 2}, r.Reals(384)));
+  const nn::TensorRef small = net.pool(x, {.window = 3, .stride = 2});
+  const auto head = [&](int values) {
+    return net.flatten(net.permute(net.conv(small, {.out = values, .kernel = 1}, r.Reals(values * 8)), 3));
+  };
+  const nn::TensorRef offsets = head(4), scores = head(2);
+  const nn::TensorRef table = net.softmax(net.reshape(scores, Writer::table(scores.w / 2, 2)));
+  const nn::TensorRef flat = net.reshape(table, Writer::vector(scores.w));
+  net.output(net.detections(offsets, flat, net.priors(small, picture, {16}), 2, 0.45f, 400, 50), "boxes");
+  return net.finish();
+}
+
+TEST(GpuEngine, FindsTheBoxesOfTheOtherEngine) {
+  const nn::Written ours = Detector(nn::Dialect::kGpu), theirs = Detector(nn::Dialect::kCpu);
+  ASSERT_EQ(ours.error + theirs.error, "");
+  GpuNet live(ours);
+  TestNet other(theirs);
+  GpuRun run(ours);
+  TestRun expected(theirs);
+  Random r(4);
+  expected.Fill(&r);
+  run.in[0] = expected.in[0];
+  run.record.inputs[0].data = run.in[0].data();
+  ASSERT_EQ(live.Run(&run), 0u);
+  ASSERT_EQ(other.Run(&expected), 0u);
+  EXPECT_GT(expected.out[0][1], 0.3f);
+  for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(run.out[0][i], expected.out[0][i], 0.02f);
+}
+
+nn::Written Small() {
+  Writer net(nn::Dialect::kGpu);
+  Random r(2);
+  const nn::TensorRef x = net.input("data", 3, 8, 8);
+  net.output(net.relu(net.conv(x, {.out = 4, .kernel = 3, .pad = 1}, r.Reals(108), r.Reals(4))), "out");
+  return net.finish();
+}
+
+TEST(GpuInterface, FailuresEmptyTheNetwork) {
+  const nn::Written written = Small();
+  const SuperNetInfCL infos[] = {GpuRecord(written), GpuRecord(written)};
+  EXPECT_EQ(rvCreateNetCL_array(1, nullptr), nullptr);
+  PST_RAVELNETCL** nets = rvCreateNetCL_array(2, infos);
+  ASSERT_NE(nets, nullptr);
+  EXPECT_EQ(rvForwardNetCL_array(nets, 2, nullptr), 0xFFFFFFFFu);
+  GpuRun good(written), bad(written);
+  bad.record.outputs[0].W = 7;
+  NetCLInferInf runs[] = {good.record, bad.record};
+  EXPECT_EQ(rvForwardNetCL_array(nets, 2, runs), 0x1009u);
+  runs[1] = good.record;
+  EXPECT_EQ(rvForwardNetCL_array(nets, 2, runs), 0x1101009u);  // the second one only serves for its release
+  EXPECT_EQ(rvForwardNetCL_array(nets, 1, runs), 0u);
+  rvReleaseNetCL_array(2, nets);
+
+  SuperNetInfCL wrong[] = {GpuRecord(written), GpuRecord(written)};
+  wrong[1].paramBytes -= 4;
+  EXPECT_EQ(rvCreateNetCL_array(2, wrong), nullptr);
+}
+
+TEST(GpuInterface, ReadsPicturesAndWideRows) {
+  Writer net(nn::Dialect::kGpu);
+  net.output(net.scale(net.input("data", 3, 5, 6), {1, 1, 1}), "out");
+  const nn::Written written = net.finish();
+  SuperNetInfCL inf = GpuRecord(written);
+  const float mean[] = {1, 2, 3}, norm[] = {0.5f, 0.5f, 0.5f};
+  inf.inputs[0].pixelMode = 0x10002;
+  inf.inputs[0].hasMean = inf.inputs[0].hasNorm = 1;
+  inf.inputs[0].mean = mean, inf.inputs[0].norm = norm;
+  GpuNet live(inf);
+  ASSERT_EQ(live.code, 0u);
+  for (const int side : {6, 9}) {
+    GpuRun run(written);
+    std::vector<uint8_t> pixels(static_cast<size_t>(side * 5 * 3));
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(10 * (i % 3 + 1));
+    nn::Floats rows(3 * 5 * 10, -1.0f);
+    NetImgInfCL &in = run.record.inputs[0], &out = run.record.outputs[0];
+    in.elemType = 1, in.W = side, in.data = pixels.data();
+    out.pitch = 10, out.plane = 50, out.data = rows.data();
+    ASSERT_EQ(live.Run(&run), 0u);
+    for (size_t i = 0; i < rows.size(); ++i) {
+      const size_t c = i / 50;  // channels come turned round
+      EXPECT_EQ(rows[i], i % 10 < 6 ? (10.0f * static_cast<float>(3 - c) - mean[c]) / 2 : -1.0f) << i;
+    }
+  }
+  GpuRun run(written);
+  run.record.inputs[0].elemType = 1;
+  run.record.inputs[0].C = 1;  // would be read three bytes deep
+  EXPECT_EQ(live.Run(&run), 0x1100244u);
+}
+
+TEST(GpuEngine, NetworksRunSideBySide) {
+  const nn::Written written = Small();
+  const auto run = [&](nn::Floats* result) {
+    for (int i = 0; i < 10; ++i) {
+      GpuNet net(written);
+      GpuRun pass(written);
+      std::fill(pass.in[0].begin(), pass.in[0].end(), 0.25f);
+      EXPECT_EQ(net.Run(&pass), 0u);
+      *result = pass.out[0];
+    }
+  };
+  nn::Floats a, b;
+  std::thread other(run, &b);
+  run(&a);
+  other.join();
+  EXPECT_EQ(a, b);
+}
+
+TEST(GpuDamage, CutsAndChangedWordsDoNoHarm) {
+  const nn::Written whole = Detector(nn::Dialect::kGpu);
+  const auto attempt = [](const nn::Written& net) {
+    GpuNet live(net);
+    if (live.code != 0) return live.code;
+    GpuRun run(net);
+    live.Run(&run);
+    return 0u;
+  };
+  ASSERT_EQ(attempt(whole), 0u);
+  for (size_t length = 0; length < whole.words.size(); ++length) {
+    nn::Written cut = whole;
+    cut.words.resize(length);
+    EXPECT_NE(attempt(cut), 0u) << length;
+  }
+  for (size_t bytes = 0; bytes < whole.weights.size(); bytes += 4) {
+    nn::Written cut = whole;
+    cut.weights.resize(bytes);
+    EXPECT_NE(attempt(cut), 0u) << bytes;
+  }
+  for (size_t i = 0; i < whole.words.size(); ++i) {
+    for (const float value : {0.0f, -1.0f, 1e9f, std::nanf(""), whole.words[i] + 1}) {
+      nn::Written changed = whole;
+      changed.words[i] = value;
+      attempt(changed);
+    }
+  }
+}
+
+// A driver that fails once, at the n-th call from now. Any device passes for a GPU.
+const nngpu::OpenClApi* real_driver = nullptr;
+std::atomic<int> calls_left{0};
+
+template <auto kMember>
+struct Call;
+template <class... Arguments, int32_t (*nngpu::OpenClApi::*kMember)(Arguments...)>
+struct Call<kMember> {
+  static int32_t Make(Arguments... arguments) {
+    return --calls_left == 0 ? -5 : (real_driver->*kMember)(arguments...);
+  }
+};
+template <class... Arguments, nngpu::Handle (*nngpu::OpenClApi::*kMember)(Arguments...)>
+struct Call<kMember> {
+  static nngpu::Handle Make(Arguments... arguments) {
+    if (--calls_left != 0) return (real_driver->*kMember)(arguments...);
+    *std::get<sizeof...(Arguments) - 1>(std::make_tuple(arguments...)) = -5;
+    return nullptr;
+  }
+};
+int32_t AnyDevice(nngpu::Handle platform, uint64_t, uint32_t count, nngpu::Handle* devices, uint32_t* found) {
+  return --calls_left == 0 ? -5 : real_driver->GetDeviceIDs(platform, 0xFFFFFFFF, count, devices, found);
+}
+
+nngpu::OpenClApi FailingDriver() {
+  nngpu::OpenClApi api = *real_driver;  // releases never fail
+  api.GetDeviceIDs = AnyDevice;
+#define FAILS(name) api.name = Call<&nngpu::OpenClApi::name>::Make
+  FAILS(GetPlatformIDs), FAILS(GetDeviceInfo), FAILS(CreateContext), FAILS(CreateCommandQueue);
+  FAILS(CreateProgramWithSource), FAILS(CreateProgramWithBinary), FAILS(BuildProgram), FAILS(GetProgramInfo);
+  FAILS(CreateKernel), FAILS(SetKernelArg), FAILS(CreateBuffer), FAILS(CreateImage), FAILS(EnqueueFillImage);
+  FAILS(EnqueueWriteImage), FAILS(EnqueueReadImage), FAILS(EnqueueNDRangeKernel);
+#undef FAILS
+  return api;
+}
+
+TEST(GpuEngine, AFailingDriverLeavesTheWorkToTheHostSlow) {
+  if (OpenClForTests() == nullptr) GTEST_SKIP() << "no OpenCL here";
+  real_driver = nngpu::LoadOpenCl();
+  const nngpu::OpenClApi failing = FailingDriver();
+  const nn::Written written = Small();
+  GpuNet host(written);
+  GpuRun expected(written);
+  std::fill(expected.in[0].begin(), expected.in[0].end(), 0.5f);
+  ASSERT_EQ(host.Run(&expected), 0u);
+  // Returns whether the network came to the GPU, and in `passed` whether its
+  // forward pass went through, with the driver failing after `calls`.
+  const auto try_with = [&](int calls, bool* passed) {
+    nngpu::UseOpenCl(&failing);
+    calls_left = calls;
+    GpuNet net(written, nngpu::Choice::kBest);
+    EXPECT_EQ(net.code, 0u) << calls;  // whatever fails, there is a network
+    const bool gpu = std::string(net.get()->device->Name()) != "host";
+    GpuRun run(written);
+    run.in[0] = expected.in[0];
+    run.record.inputs[0].data = run.in[0].data();
+    *passed = net.Run(&run) == 0;
+    if (*passed) {
+      EXPECT_LT(Apart(run.out[0], expected.out[0]), 2e-3) << calls;
+    } else {
+      EXPECT_TRUE(gpu) << calls;
+      GpuNet next(written, nngpu::Choice::kBest);
+      EXPECT_STREQ(next.get()->device->Name(), "host") << calls;
+    }
+    return gpu;
+  };
+  constexpr int kPlenty = 1000000;
+  bool passed = false;
+  ASSERT_TRUE(try_with(kPlenty, &passed));
+  ASSERT_TRUE(passed);
+  const int all = kPlenty - calls_left;
+  int failed_passes = 0;
+  for (int n = 1; n < all; n += n < all - 12 ? 1 + n / 16 : 1) {
+    if (try_with(n, &passed) && !passed) ++failed_passes;
+  }
+  nngpu::UseOpenCl(nullptr);
+  EXPECT_GT(failed_passes, 0);
+}
+
+}  // namespace
