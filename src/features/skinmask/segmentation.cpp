@@ -1,6 +1,5 @@
 // Skin by the segmentation network: the whole picture at 512 x 512, upright by its first face.
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 #include <new>
 
@@ -125,14 +124,13 @@ Result ToWorkingSize(TMemHandle memory, const ImageDesc& source, uint8_t* pixels
 // How often a picture must be turned clockwise to stand upright.
 int TurnsOf(int64_t roll) { return roll < 46 || roll > 315 ? 0 : roll <= 135 ? 1 : roll <= 225 ? 2 : 3; }
 
-// Square pictures of kSide, `turns` quarters clockwise.
+// Square pictures of kSide, one to three quarters clockwise.
 template <int kBytes>
 void Turn(const uint8_t* source, int turns, uint8_t* to) {
   constexpr int64_t kRow = kBytes * kSide, kLast = kSide - 1;
   const int64_t start = turns == 1 ? kLast * kRow : turns == 2 ? kLast * kRow + kLast * kBytes : kLast * kBytes;
   const int64_t along = turns == 1 ? -kRow : turns == 2 ? -kBytes : kRow;  // from pixel to pixel of a row
   const int64_t down = turns == 1 ? kBytes : turns == 2 ? -kRow : -kBytes;
-  if (turns == 0) return TMemCpy(to, source, kRow * kSide);
   constexpr int64_t kBlock = 32;  // keeps both pictures' lines in the cache
   for (int64_t top = 0; top < kSide; top += kBlock) {
     for (int64_t left = 0; left < kSide; left += kBlock) {
@@ -148,31 +146,35 @@ void Turn(const uint8_t* source, int turns, uint8_t* to) {
 // 255 where skin scores at least as high as the background. False for scores that no sound network gives.
 bool MarkSkin(const float* scores, uint8_t* mask) {
   const float *background = scores, *skin = scores + kPixels;
-  bool finite = true;
+  int32_t unsound = 0;
   for (int32_t i = 0; i < kPixels; ++i) {
-    finite &= std::fabs(background[i]) <= 3e38f && std::fabs(skin[i]) <= 3e38f;
+    const float nothing = (background[i] - background[i]) + (skin[i] - skin[i]);  // not for infinity and NaN
+    unsound |= nothing == 0 ? 0 : 1;
     mask[i] = background[i] > skin[i] ? 0 : 255;
   }
-  return finite;
+  return unsound == 0;
 }
 
 Result Segment(SkinSegHandle* handle, const ImageDesc& source, const ImageDesc& destination, int turns) {
   const TMemHandle memory = handle->memory;
-  MemBlock<uint8_t> picture(memory, 3 * kPixels), upright(memory, 3 * kPixels);
-  if (!picture || !upright) return kErrorNoMemory;
+  MemBlock<uint8_t> picture(memory, 3 * kPixels), turned(memory, turns != 0 ? 3 * kPixels : 0);
+  if (!picture || !turned) return kErrorNoMemory;
   Result result = ToWorkingSize(memory, source, picture.get());
   if (result != 0) return result;
-  Turn<3>(picture.get(), turns, upright.get());
+  if (turns != 0) Turn<3>(picture.get(), turns, turned.get());
 
   auto scores = MemBlock<float>::Zeroed(memory, 2 * kPixels);
   const int32_t work_bytes = 12 * std::clamp(destination.width, 0, INT32_MAX / 12);
   MemBlock<uint8_t> work(memory, work_bytes);
   if (!scores || !work) return kErrorNoMemory;
-  result = handle->net.Run(kSide, kSide, {upright.get()}, scores.get());
+  result = handle->net.Run(kSide, kSide, {turns != 0 ? turned.get() : picture.get()}, scores.get());
   if (result != 0) return result;
-  uint8_t *const turned = upright.get(), *const mask = picture.get();  // both have served
-  if (!MarkSkin(scores.get(), turned)) return kErrorGeneral;
-  Turn<1>(turned, (4 - turns) % 4, mask);
+  uint8_t* mask = picture.get();  // has served
+  if (!MarkSkin(scores.get(), mask)) return kErrorGeneral;
+  if (turns != 0) {
+    Turn<1>(mask, 4 - turns, turned.get());
+    mask = turned.get();
+  }
   return RSZ_ResizePlaneBilinear(work.get(), work_bytes, mask, kSide, kSide, kSide, destination.plane[0],
                                  destination.width, destination.height, destination.pitch[0]);
 }
