@@ -20,6 +20,9 @@ constexpr int kStep = static_cast<int>(hn::MaxLanes(D()));
 
 struct Vector {
   hn::Vec<D> raw;
+  // Spelt out, for the compiler gives those of its own no target: on Arm they would not fit in.
+  HWY_INLINE Vector() {}
+  HWY_INLINE Vector(hn::Vec<D> lanes) : raw(lanes) {}
   friend HWY_INLINE Vector operator+(Vector a, Vector b) { return {hn::Add(a.raw, b.raw)}; }
   friend HWY_INLINE Vector operator-(Vector a, Vector b) { return {hn::Sub(a.raw, b.raw)}; }
   friend HWY_INLINE Vector operator*(Vector a, Vector b) { return {hn::Mul(a.raw, b.raw)}; }
