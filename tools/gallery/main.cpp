@@ -10,6 +10,7 @@
 
 int RunFaceColor(const Task& task);
 int RunFeatures(const Task& task);
+int RunFormats(const Task& task);
 int RunLook(const Task& task);
 int RunMasks(const Task& task);
 int RunObject(const Task& task);
@@ -26,6 +27,7 @@ struct Subcommand {
 constexpr Subcommand kSubcommands[] = {
     {"features", "the named features at each level (the default); without a name, a list of them", RunFeatures},
     {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
+    {"formats", "the photo to the working format and back, for every format of the caller", RunFormats},
     {"look", "writes a configuration buffer for --look; without words, an example", RunLook},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
     {"object", "what the image object makes of the photo by itself", RunObject},
