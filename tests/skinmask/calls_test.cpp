@@ -423,8 +423,7 @@ TEST_F(Segmentation, AndEveryOtherWaySurviveTheLossOfAnyAllocation) {
       Mask mask(128, 128);
       const Result result = way(&mask);
       if (platform::FailAllocation(0) != 0) break;  // there are fewer
-      // A face that could not be done for want of memory is left out like any other.
-      EXPECT_TRUE(result == kErrorNoMemory || result == kErrorInvalidArgument || mask.pixels == right.pixels)
+      EXPECT_TRUE(result == kErrorNoMemory || (result == 0 && mask.pixels == right.pixels))
           << &way - ways << ": " << n << " gives " << result;
       ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << &way - ways << ": " << n;
     }

@@ -4,7 +4,8 @@
 #include <new>
 
 const VersionInfo* SkinMask_GetVersion() {
-  static constexpr VersionInfo version = {12523, 2, 0, 33, "Belvista skin mask 2.0.12523.33", "09/19/2019", ""};
+  static constexpr VersionInfo version = {
+      12523, 2, 0, 33, "Belvista skin mask 2.0.12523.33", "09/19/2019", "Part of the Belvista face beauty library"};
   return &version;
 }
 

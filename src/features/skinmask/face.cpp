@@ -73,7 +73,7 @@ int64_t FaceSize(const Face& face) {
 BK_Rect FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance) {
   const int64_t w = int64_t{face.right} - face.left, h = int64_t{face.bottom} - face.top;
   const auto clip = [&](auto left, auto top, auto right, auto bottom) -> BK_Rect {
-    return {std::max(Truncate(left), 0), std::max(Truncate(top), 0),
+    return {std::max(Truncate(left), 0) & ~1, std::max(Truncate(top), 0) & ~1,
             std::min(Truncate(right), static_cast<int32_t>(width - 1)),
             std::min(Truncate(bottom), static_cast<int32_t>(height - 1))};
   };

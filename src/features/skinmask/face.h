@@ -35,7 +35,8 @@ int64_t RollOf(const SkinMaskFaces& faces, int64_t index);
 Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height);
 // The face's extent across its eyes; 0 or less for a face that cannot be used.
 int64_t FaceSize(const Face& face);
-// Around the face: hair line, ears and neck. Within `tolerance` degrees of a quarter turn it follows that turn.
+// Around the face: hair line, ears and neck. Within `tolerance` degrees of a quarter turn it follows that turn. Begins
+// at an even pixel, where luma and chroma begin together.
 BK_Rect FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance);
 // Frame pixels for one of the face's picture: the face then is about 65 pixels wide.
 float SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum);

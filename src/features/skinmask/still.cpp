@@ -17,6 +17,7 @@ int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 struct FaceSkin {
   BK_Rect region = {};
   OwnedPlane mask;  // empty: the face is left out
+  Result result = 0;
 };
 
 FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const Face& face, float mask_scale) {
@@ -24,7 +25,6 @@ FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const Face& face, flo
   const int64_t size = FaceSize(face);
   if (size < 1) return skin;
   skin.region = FaceRegion(face.rect, face.roll, frame.width, frame.height, 15);
-  skin.region.left &= ~1, skin.region.top &= ~1;  // where luma and chroma begin together
   const float scale = SampleScale(skin.region, size, face.roll, mask_scale);
   const Sampler sampler(frame, skin.region, scale);
   if (sampler.width() < 1 || sampler.height() < 1) return skin;
@@ -33,9 +33,13 @@ FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const Face& face, flo
   skin.region.bottom = skin.region.top + Truncate(static_cast<float>(sampler.height()) * scale + 0.5f);
   const FacePicture picture(memory, sampler);
   OwnedPlane mask(memory, picture.width(), picture.height());
-  if (!picture || !mask) return skin;
+  if (!picture || !mask) {
+    skin.result = kErrorNoMemory;
+    return skin;
+  }
   const Face mapped = MapFace(face, {skin.region.left, skin.region.top}, scale, picture.width(), picture.height());
-  if (FindFaceSkin(memory, picture, mapped, Source::kStill, mask.get()) == 0) skin.mask = std::move(mask);
+  skin.result = FindFaceSkin(memory, picture, mapped, Source::kStill, mask.get());
+  if (skin.result == 0) skin.mask = std::move(mask);
   return skin;
 }
 
@@ -152,6 +156,7 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
     };
     BK_ThreadsRun(count > 1 ? context->pool : nullptr, run, arguments, count);
     for (int64_t i = 0; i < count; ++i) {
+      if (jobs[i].skin.result == kErrorNoMemory) return kErrorNoMemory;
       if (jobs[i].skin.mask) Merge(jobs[i].skin, scale, mask);
     }
   }

@@ -20,7 +20,15 @@ struct VideoSlot {
   // These two stay with the slot.
   OwnedPlane kept;  // the face's mask, at the working frame's size, for as long as it hardly moves
   BK_Point landmarks[95] = {};
+
+  void Forget() {
+    memory = {};
+    accepted = false;
+  }
 };
+
+// Everything happens in a frame of this width.
+inline constexpr int64_t kWorkWidth = 360;
 
 struct VideoState {
   static constexpr int64_t kSlots = 20;
@@ -30,5 +38,9 @@ struct VideoState {
   OwnedPlane last_merged;                      // all faces of the last frame
   OwnedPlane last_union;                       // the same, kept steady and blended with earlier frames
 };
+
+// Finds one face's skin in the frame and adds it to `plane`, which has the working frame's size. A known face starts
+// from its last mask and its colours so far.
+Result FindVideoFace(SkinMaskContext* context, const Frame& frame, const Face& face, VideoSlot* slot, BK_Plane* plane);
 
 }  // namespace skinmask
