@@ -1,6 +1,4 @@
 // Conversion, merging and resizing of a 12-megapixel picture, one thread, against libyuv and OpenCV in the same run.
-#include "imgconv/convert.h"
-
 #include <benchmark/benchmark.h>
 #include <libyuv.h>
 
@@ -10,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "imgconv/convert.h"
 #include "imgconv/resize/resize.h"
 
 namespace {
@@ -67,7 +66,8 @@ void MeasurePair(uint32_t from, uint32_t to, const std::string& peer_name, const
   std::snprintf(name, sizeof name, "0x%x to 0x%x, %s", from, to, peer_name.c_str());
   const ImageDesc source = Shared(from).desc;
   ImageDesc destination = Shared(to).desc;
-  Measure(name, [=]() mutable { CVT_ConvertDirect(&source, &destination, 255); }, peer);
+  Measure(
+      name, [=]() mutable { CVT_ConvertDirect(&source, &destination, 255); }, peer);
 }
 
 void MeasureResize(int from_width, int from_height, int width, int height) {
@@ -89,16 +89,16 @@ void MeasureResize(int from_width, int from_height, int width, int height) {
       });
 }
 
-// A tenth of the rows' middle changed by the retouch.
-void MeasureMerge() {
+// A tenth of the picture changed by the retouch. In place nothing has to be copied.
+void MeasureMerge(bool in_place) {
   const auto before = std::make_shared<Picture>(BELVISTA_NV21), after = std::make_shared<Picture>(BELVISTA_NV21);
   for (int y = 900; y < 2100; ++y)
     for (int x = 1500; x < 2500; ++x) after->plane(0)[y * kWidth + x] ^= 3;
   const ImageDesc source = Shared(BELVISTA_BGR888).desc;
   const auto target = std::make_shared<Picture>(BELVISTA_BGR888);
   Measure(
-      "merge into 0x201, NV21ToRGB24",
-      [=] { CVT_MergeChange(nullptr, &source, &before->desc, &after->desc, &target->desc); },
+      std::string("merge into 0x201") + (in_place ? " in place" : "") + ", NV21ToRGB24",
+      [=] { CVT_MergeChange(nullptr, in_place ? &target->desc : &source, &before->desc, &after->desc, &target->desc); },
       [=] {
         libyuv::NV21ToRGB24(after->plane(0), kWidth, after->plane(1), kWidth, target->plane(0), 3 * kWidth, kWidth,
                             kHeight);
@@ -110,7 +110,8 @@ void MeasureThreads() {
   ImageDesc destination = Shared(BELVISTA_BGR888).desc;
   ImgConvContext* context = CVT_Create(nullptr);  // lives as long as the program
   Measure(
-      "four workers, 0x802 to 0x201, one thread", [=]() mutable { CVT_Convert(context, &source, &destination, nullptr); },
+      "four workers, 0x802 to 0x201, one thread",
+      [=]() mutable { CVT_Convert(context, &source, &destination, nullptr); },
       [=]() mutable { CVT_ConvertDirect(&source, &destination, 255); });
 }
 
@@ -143,7 +144,8 @@ int main(int argc, char** argv) {
   MeasurePair(0x305, 0x802, "ARGBToNV21", from_argb);
   MeasurePair(0x802, 0x601, "NV21ToI420", to_i420);
   MeasurePair(0x601, 0x802, "NV21ToI420", to_i420);
-  MeasureMerge();
+  MeasureMerge(false);
+  MeasureMerge(true);
   MeasureThreads();
   MeasureResize(kWidth, kHeight, 1472, 1120);
   MeasureResize(kWidth, kHeight, 1000, 750);

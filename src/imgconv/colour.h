@@ -72,12 +72,18 @@ struct OrderBytes {
 
 constexpr OrderBytes BytesOf(Order order) {
   switch (order) {
-    case Order::kBgr: return {3, 2, 1, 0, -1};
-    case Order::kRgb: return {3, 0, 1, 2, -1};
-    case Order::kBgra: return {4, 2, 1, 0, 3};
-    case Order::kArgb: return {4, 1, 2, 3, 0};
-    case Order::kRgba: return {4, 0, 1, 2, 3};
-    default: return {2, 0, 0, 0, -1};
+    case Order::kBgr:
+      return {3, 2, 1, 0, -1};
+    case Order::kRgb:
+      return {3, 0, 1, 2, -1};
+    case Order::kBgra:
+      return {4, 2, 1, 0, 3};
+    case Order::kArgb:
+      return {4, 1, 2, 3, 0};
+    case Order::kRgba:
+      return {4, 0, 1, 2, 3};
+    default:
+      return {2, 0, 0, 0, -1};
   }
 }
 

@@ -177,7 +177,8 @@ MemBlock<uint8_t> MakeWorkPicture(TMemHandle memory, int32_t width, int32_t heig
   const int32_t pitch = (width + 1) & ~1;
   MemBlock<uint8_t> pixels(memory, pitch * (int64_t{height} + (height + 1) / 2));
   if (pixels)
-    *picture = {BELVISTA_NV21, width, height, 0, {pixels.get(), pixels.get() + int64_t{pitch} * height}, {pitch, pitch}};
+    *picture = {BELVISTA_NV21, width, height, 0, {pixels.get(), pixels.get() + int64_t{pitch} * height},
+                {pitch, pitch}};
   return pixels;
 }
 

@@ -93,8 +93,8 @@ int32_t CVT_Yuv420ToHls(const uint8_t* y, const uint8_t* u, const uint8_t* v, ui
   const bool complete = y != nullptr && u != nullptr && v != nullptr;
   return EachPixel(complete, width, height, destination, destination_pitch, [=](int64_t column, int64_t row) {
     // An odd last column or row shares the chroma beside it.
-    const int64_t at = std::min<int64_t>(row / 2, height / 2 - 1) * chroma_pitch +
-                       std::min<int64_t>(column / 2, width / 2 - 1);
+    const int64_t at =
+        std::min<int64_t>(row / 2, height / 2 - 1) * chroma_pitch + std::min<int64_t>(column / 2, width / 2 - 1);
     const int luma = 16384 * y[row * y_pitch + column] + 8192, blue = u[at] - 128, red = v[at] - 128;
     return Rgb{HoldByte((luma + 22987 * red) >> 14), HoldByte((luma - 5636 * blue - 11698 * red) >> 14),
                HoldByte((luma + 29049 * blue) >> 14)};

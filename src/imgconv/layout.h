@@ -21,7 +21,7 @@ enum class Family : uint8_t {
 
 struct Layout {
   uint32_t code;
-  uint8_t number;       // conversion number, 0 for none
+  uint8_t number;  // conversion number, 0 for none
   Family family;
   uint8_t pixel_bytes;  // in plane 0
   uint8_t right, down;  // a chroma sample serves 1 << right columns and 1 << down rows

@@ -79,14 +79,18 @@ class Merger {
  private:
   bool BlockDiffers(int32_t x, int32_t y, int32_t width, int32_t rows) const {
     if (x + kBlock > width) return Differs(x, y, width - x, rows);
+    const auto load = [](const uint8_t* bytes) {
+      uint64_t eight;
+      std::memcpy(&eight, bytes, sizeof eight);
+      return eight;
+    };
     uint64_t difference = 0;
     for (int p = 0; p < 2; ++p)
       for (int32_t r = 0; r < rows >> p; ++r) {
         const int64_t row = (y >> p) + r;
-        uint64_t old_bytes[kBlock / 8], new_bytes[kBlock / 8];
-        std::memcpy(old_bytes, before_.plane[p] + row * before_.pitch[p] + x, kBlock);
-        std::memcpy(new_bytes, after_.plane[p] + row * after_.pitch[p] + x, kBlock);
-        for (int i = 0; i < kBlock / 8; ++i) difference |= old_bytes[i] ^ new_bytes[i];
+        const uint8_t* old_bytes = before_.plane[p] + row * before_.pitch[p] + x;
+        const uint8_t* new_bytes = after_.plane[p] + row * after_.pitch[p] + x;
+        for (int i = 0; i < kBlock; i += 8) difference |= load(old_bytes + i) ^ load(new_bytes + i);
       }
     return difference != 0;
   }

@@ -30,19 +30,14 @@ void Repack(const uint8_t* HWY_RESTRICT source, uint8_t* HWY_RESTRICT destinatio
 
 RepackRow Find(Order from, Order to) {
   using O = Order;
-  struct {
-    O from, to;
-    RepackRow row;
-  } const rows[] = {
+  const RowFor<Order, Order, RepackRow> rows[] = {
       {O::kBgr, O::kBlueHigh, Repack<O::kBgr, O::kBlueHigh>}, {O::kBgr, O::kRedHigh, Repack<O::kBgr, O::kRedHigh>},
       {O::kRgb, O::kBlueHigh, Repack<O::kRgb, O::kBlueHigh>}, {O::kRgb, O::kRedHigh, Repack<O::kRgb, O::kRedHigh>},
       {O::kRgb, O::kBgr, Repack<O::kRgb, O::kBgr>},           {O::kBgr, O::kArgb, Repack<O::kBgr, O::kArgb>},
       {O::kRgb, O::kArgb, Repack<O::kRgb, O::kArgb>},         {O::kRgba, O::kBgr, Repack<O::kRgba, O::kBgr>},
       {O::kBlueHigh, O::kBgr, Repack<O::kBlueHigh, O::kBgr>}, {O::kRedHigh, O::kBgr, Repack<O::kRedHigh, O::kBgr>},
   };
-  for (const auto& entry : rows)
-    if (entry.from == from && entry.to == to) return entry.row;
-  return nullptr;
+  return FindRow(rows, from, to);
 }
 
 void Split(const uint8_t* HWY_RESTRICT pairs, uint8_t* HWY_RESTRICT first, uint8_t* HWY_RESTRICT second,
@@ -118,9 +113,7 @@ void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t c
 void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int64_t count) {
   HWY_DYNAMIC_DISPATCH(Join)(first, second, pairs, count);
 }
-void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count) {
-  HWY_DYNAMIC_DISPATCH(CopyPast)(from, to, count);
-}
+void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count) { HWY_DYNAMIC_DISPATCH(CopyPast)(from, to, count); }
 void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count) {
   HWY_DYNAMIC_DISPATCH(Add)(source, before, after, out, count);
 }

@@ -14,6 +14,21 @@ namespace imgconv {
 namespace HWY_NAMESPACE {
 namespace hn = hwy::HWY_NAMESPACE;
 
+// A table of row functions, each for one pair of kinds.
+template <typename First, typename Second, typename Function>
+struct RowFor {
+  First first;
+  Second second;
+  Function row;
+};
+
+template <typename First, typename Second, typename Function, size_t count>
+Function FindRow(const RowFor<First, Second, Function> (&rows)[count], First first, Second second) {
+  for (const auto& entry : rows)
+    if (entry.first == first && entry.second == second) return entry.row;
+  return nullptr;
+}
+
 using Bytes = hn::ScalableTag<uint8_t>;
 using Words = hn::RepartitionToWide<Bytes>;
 using SignedWords = hn::RebindToSigned<Words>;

@@ -152,7 +152,7 @@ int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& 
     CopyPlane(source.plane[0], source.pitch[0], destination.plane[0], destination.pitch[0], {width, height});
   Scratch scratch;
   for (int64_t y = 0; y < height; ++y) {
-    const int64_t read_row = from.down == 1 ? std::min(y / 2, destination.height / int64_t{2} - 1)
+    const int64_t read_row = from.down == 1   ? std::min(y / 2, destination.height / int64_t{2} - 1)
                              : pair.row_pairs ? y & ~int64_t{1}
                                               : y;
     int64_t write_row = to.down == 1 ? y / 2 : y;

@@ -100,11 +100,7 @@ void FloatRow(const uint8_t* HWY_RESTRICT rgb, uint8_t* HWY_RESTRICT y, uint8_t*
 ToYuvRow Find(ToYuvForm form, Order order) {
   using F = ToYuvForm;
   using O = Order;
-  struct {
-    F form;
-    O order;
-    ToYuvRow row;
-  } const rows[] = {
+  const RowFor<ToYuvForm, Order, ToYuvRow> rows[] = {
       {F::kFixed, O::kBgr, FixedRow<F::kFixed, O::kBgr>},
       {F::kFixed, O::kRgb, FixedRow<F::kFixed, O::kRgb>},
       {F::kFixed, O::kBgra, FixedRow<F::kFixed, O::kBgra>},
@@ -117,9 +113,7 @@ ToYuvRow Find(ToYuvForm form, Order order) {
       {F::kFloat, O::kBgra, FloatRow<O::kBgra>},
       {F::kFloat, O::kRgba, FloatRow<O::kRgba>},
   };
-  for (const auto& entry : rows)
-    if (entry.form == form && entry.order == order) return entry.row;
-  return nullptr;
+  return FindRow(rows, form, order);
 }
 
 }  // namespace

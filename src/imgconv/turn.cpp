@@ -45,10 +45,13 @@ uint8_t Lighter(uint8_t value, int64_t step, int64_t most) {
 }  // namespace
 
 int32_t CVT_RotateSemiPlanar(const ImageDesc* source, ImageDesc* destination, int32_t mode) {
-  if (mode == 1) return Move(source, destination, [](int64_t x, int64_t y, int64_t, int64_t h) { return Spot{h - 1 - y, x}; });
-  if (mode == 3) return Move(source, destination, [](int64_t x, int64_t y, int64_t w, int64_t) { return Spot{y, w - 1 - x}; });
-  return Move(source, destination,
-              [](int64_t x, int64_t y, int64_t w, int64_t h) { return Spot{w - 1 - x, h - 1 - y}; });
+  if (mode == 1)
+    return Move(source, destination, [](int64_t x, int64_t y, int64_t, int64_t h) { return Spot{h - 1 - y, x}; });
+  if (mode == 3)
+    return Move(source, destination, [](int64_t x, int64_t y, int64_t w, int64_t) { return Spot{y, w - 1 - x}; });
+  return Move(source, destination, [](int64_t x, int64_t y, int64_t w, int64_t h) {
+    return Spot{w - 1 - x, h - 1 - y};
+  });
 }
 
 int32_t CVT_MirrorNv21(const ImageDesc* source, ImageDesc* destination) {

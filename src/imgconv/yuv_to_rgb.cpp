@@ -95,27 +95,20 @@ void Row(const uint8_t* HWY_RESTRICT y, const uint8_t* HWY_RESTRICT u, const uin
     const Vec green = form == ToRgbForm::kSingle ? SingleGreen(luma, us, vs) : Shift(luma, offsets.g);
     StorePixels<order>(Shift(luma, offsets.r), green, Shift(luma, offsets.b), alphas, rgb + x * kSize);
   }
-  for (; x < pixels; ++x)
-    StorePixel<order>(PixelToRgb<form>(y[x], u[x / 2], v[x / 2]), alpha, rgb + x * kSize);
+  for (; x < pixels; ++x) StorePixel<order>(PixelToRgb<form>(y[x], u[x / 2], v[x / 2]), alpha, rgb + x * kSize);
 }
 
 ToRgbRow Find(ToRgbForm form, Order order) {
   using F = ToRgbForm;
   using O = Order;
-  struct {
-    F form;
-    O order;
-    ToRgbRow row;
-  } const rows[] = {
-      {F::kJoint, O::kBgr, Row<F::kJoint, O::kBgr>},           {F::kJoint, O::kRgba, Row<F::kJoint, O::kRgba>},
-      {F::kJoint, O::kArgb, Row<F::kJoint, O::kArgb>},         {F::kJoint, O::kBlueHigh, Row<F::kJoint, O::kBlueHigh>},
-      {F::kJoint, O::kRedHigh, Row<F::kJoint, O::kRedHigh>},   {F::kTerm, O::kBgr, Row<F::kTerm, O::kBgr>},
-      {F::kTerm, O::kRgb, Row<F::kTerm, O::kRgb>},             {F::kTerm, O::kBgra, Row<F::kTerm, O::kBgra>},
-      {F::kTerm, O::kRgba, Row<F::kTerm, O::kRgba>},           {F::kSingle, O::kBgra, Row<F::kSingle, O::kBgra>},
+  const RowFor<ToRgbForm, Order, ToRgbRow> rows[] = {
+      {F::kJoint, O::kBgr, Row<F::kJoint, O::kBgr>},         {F::kJoint, O::kRgba, Row<F::kJoint, O::kRgba>},
+      {F::kJoint, O::kArgb, Row<F::kJoint, O::kArgb>},       {F::kJoint, O::kBlueHigh, Row<F::kJoint, O::kBlueHigh>},
+      {F::kJoint, O::kRedHigh, Row<F::kJoint, O::kRedHigh>}, {F::kTerm, O::kBgr, Row<F::kTerm, O::kBgr>},
+      {F::kTerm, O::kRgb, Row<F::kTerm, O::kRgb>},           {F::kTerm, O::kBgra, Row<F::kTerm, O::kBgra>},
+      {F::kTerm, O::kRgba, Row<F::kTerm, O::kRgba>},         {F::kSingle, O::kBgra, Row<F::kSingle, O::kBgra>},
   };
-  for (const auto& entry : rows)
-    if (entry.form == form && entry.order == order) return entry.row;
-  return nullptr;
+  return FindRow(rows, form, order);
 }
 
 }  // namespace

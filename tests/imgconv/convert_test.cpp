@@ -90,8 +90,8 @@ void Expect(Picture& from, Picture& to, uint8_t alpha) {
                                     {0x501, 0x801}, {0x501, 0x802}, {0x605, 0x802}};
   const bool from_rgb = from.IsRgb(), to_rgb = to.IsRgb(), to_packed = b >= 0x501 && b <= 0x504;
   const bool all_columns = from_rgb ? !to_packed && b != 0x603 : a == 0x605 && to_rgb;
-  const bool row_pairs = !from_rgb && a != 0x603 && !(a == 0x501 && to_rgb) && !(a == 0x605 && to_rgb) &&
-                         every_row.count({a, b}) == 0;
+  const bool row_pairs =
+      !from_rgb && a != 0x603 && !(a == 0x501 && to_rgb) && !(a == 0x605 && to_rgb) && every_row.count({a, b}) == 0;
   const int width = all_columns ? to.width() : to.width() / 2 * 2;
   const int height = row_pairs ? to.height() / 2 * 2 : to.height();
   for (int y = 0; y < height; ++y)
@@ -129,8 +129,8 @@ class Conversion : public testing::Test {
 };
 
 void ExpectEveryPair(ImgConvContext* context) {
-  const std::pair<int, int> sizes[] = {{2, 2},   {3, 3},   {15, 10}, {16, 2},  {17, 4},  {18, 5},
-                                       {31, 6}, {32, 7}, {33, 8},  {64, 33}, {101, 10}, {4100, 4}};
+  const std::pair<int, int> sizes[] = {{2, 2},  {3, 3},  {15, 10}, {16, 2},   {17, 4},   {18, 5},  {31, 6},
+                                       {32, 7}, {33, 8}, {64, 33}, {101, 10}, {4100, 4}, {5, 100}, {4, 1080}};
   int slots = 0, direct = 0;
   for (const uint32_t a : kCodes)
     for (const uint32_t b : kCodes) {
@@ -226,9 +226,11 @@ TEST(QuarterChroma, MeansOfBlocksAndBack) {
     for (int row = 0; row < 3; ++row) {
       int wanted = 0;
       if (row < 2 && byte < 8) {  // the last block has one row and one pair, which count again
-        const int c = byte % 2, left = byte / 2 * 4 + c, right = std::min(left + 2, 12 + c), lower = std::min(2 * row + 1, 2);
+        const int c = byte % 2, left = byte / 2 * 4 + c, right = std::min(left + 2, 12 + c),
+                  lower = std::min(2 * row + 1, 2);
         wanted = (sample(fine, 2 * row, left) + sample(fine, 2 * row, right) + sample(fine, lower, left) +
-                  sample(fine, lower, right) + 2) / 4;
+                  sample(fine, lower, right) + 2) /
+                 4;
       }
       ASSERT_EQ(wanted, sample(coarse, row, byte)) << row << ", " << byte;
     }

@@ -21,7 +21,7 @@ using Bytes = std::vector<uint8_t>;
 TEST(Hls, ColoursAndPictures) {
   struct {
     Bytes rgb, hls;
-  } const cases[] = {{{0, 0, 0}, {170, 0, 0}},      {{99, 99, 99}, {170, 0, 99}}, {{255, 0, 0}, {0, 255, 128}},
+  } const cases[] = {{{0, 0, 0}, {170, 0, 0}},      {{99, 99, 99}, {170, 0, 99}},   {{255, 0, 0}, {0, 255, 128}},
                      {{0, 255, 0}, {85, 255, 128}}, {{0, 0, 255}, {170, 255, 128}}, {{255, 0, 128}, {0, 255, 128}}};
   for (const auto& c : cases) {
     Bytes out(3);
@@ -45,7 +45,8 @@ TEST(Hls, ColoursAndPictures) {
 }
 
 TEST(Turn, EveryPixelAndPairGoesToItsPlace) {
-  for (const auto& [w, h] : {std::pair{24, 16}, std::pair{13, 7}}) {
+  for (const std::pair<int, int> size : {std::pair{24, 16}, std::pair{13, 7}}) {
+    const int w = size.first, h = size.second;
     Picture from(0x802, w, h, 1), clockwise(0x802, h, w, 2), back(0x802, w, h, 3), half(0x802, w, h, 4);
     ASSERT_EQ(0, CVT_RotateSemiPlanar(from.desc(), clockwise.desc(), 1));
     ASSERT_EQ(0, CVT_RotateSemiPlanar(clockwise.desc(), back.desc(), 3));
@@ -97,9 +98,10 @@ TEST(ResizeLayouts, EqualSizesCopyAndFlatStaysFlat) {
   ASSERT_EQ(0, RSZ_ResizeSemiPlanarTo422(work.data(), size, nv21.desc(), nv16.desc()));
   const ImageDesc &p = *planar.desc(), &s = *nv21.desc(), &k = *packed.desc();
   ASSERT_EQ(0, RSZ_ResizeSemiPlanarToPlanarVU(work.data(), size, s.plane[0], s.pitch[0], s.plane[1], s.pitch[1], 16, 12,
-                                              p.plane[0], p.pitch[0], p.plane[1], p.pitch[1], p.plane[2], p.pitch[2], 16,
-                                              12));
-  Picture again(0x601, 16, 12, 5), same(0x601, 16, 12, 6), from_packed(0x803, 16, 12, 7), packed_again(0x501, 16, 12, 8);
+                                              p.plane[0], p.pitch[0], p.plane[1], p.pitch[1], p.plane[2], p.pitch[2],
+                                              16, 12));
+  Picture again(0x601, 16, 12, 5), same(0x601, 16, 12, 6), from_packed(0x803, 16, 12, 7),
+      packed_again(0x501, 16, 12, 8);
   const ImageDesc& a = *again.desc();
   ASSERT_EQ(0, RSZ_ResizePacked422ToPlanar420(work.data(), size, k.plane[0], 16, 12, k.pitch[0], a.plane[0], a.plane[1],
                                               a.plane[2], 16, 12, a.pitch[0], a.pitch[1], a.pitch[2]));

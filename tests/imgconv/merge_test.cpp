@@ -10,8 +10,8 @@ namespace {
 
 using test::Picture;
 
-constexpr uint32_t kCallerFormats[] = {0x101, 0x105, 0x201, 0x204, 0x302, 0x304, 0x305, 0x401, 0x501,
-                                       0x503, 0x601, 0x602, 0x603, 0x604, 0x605, 0x805};
+constexpr uint32_t kCallerFormats[] = {0x101, 0x105, 0x201, 0x204, 0x302, 0x304, 0x305, 0x401,
+                                       0x501, 0x503, 0x601, 0x602, 0x603, 0x604, 0x605, 0x805};
 
 // A picture on its way: to the working format and back.
 struct Journey {
@@ -43,7 +43,8 @@ TEST(MergeChange, NothingChangedGivesTheSource) {
         const imgconv::PlaneSize payload = imgconv::PayloadOf(format, size, size + 1, p);
         const int pitch = source.desc()->pitch[p];
         for (int y = 0; y < payload.rows; ++y)
-          ASSERT_TRUE(std::equal(source.desc()->plane[p] + y * pitch, source.desc()->plane[p] + y * pitch + payload.row_bytes,
+          ASSERT_TRUE(std::equal(source.desc()->plane[p] + y * pitch,
+                                 source.desc()->plane[p] + y * pitch + payload.row_bytes,
                                  apart.desc()->plane[p] + y * pitch));
       }
     }

@@ -136,8 +136,13 @@ TEST(VectorRoutines, DistancesAndRoots) {
   EXPECT_EQ(9, VEC_PopCount(bits, 2));
   EXPECT_EQ(8, VEC_PopCount(bits, -5));
 
-  const std::pair<int64_t, int32_t> roots[] = {{0, 0},         {100, 10},         {10000, 100}, {2147483647, 46080},
-                                               {-1, -2},       {int64_t{1} << 32, 65536},       {6442450944, 65536},
+  const std::pair<int64_t, int32_t> roots[] = {{0, 0},
+                                               {100, 10},
+                                               {10000, 100},
+                                               {2147483647, 46080},
+                                               {-1, -2},
+                                               {int64_t{1} << 32, 65536},
+                                               {6442450944, 65536},
                                                {int64_t{1} << 62, 2147483647}};
   for (const auto& [x, root] : roots) {
     EXPECT_EQ(root, MATH_ISqrt64(x)) << x;

@@ -43,8 +43,9 @@ class Picture {
     desc_.width = width;
     desc_.height = height;
     for (int p = 0; p < shape_.planes; ++p) {
-      const int row = p == 0 ? width * shape_.bytes : shape_.planes == 2 ? (width + 1) / 2 * 2
-                                                                          : (width + shape_.right - 1) / shape_.right;
+      const int row = p == 0               ? width * shape_.bytes
+                      : shape_.planes == 2 ? (width + 1) / 2 * 2
+                                           : (width + shape_.right - 1) / shape_.right;
       desc_.pitch[p] = row + 3 + 2 * p;
       const int rows = p == 0 ? height : (height + shape_.down - 1) / shape_.down;
       planes_[p].resize(static_cast<size_t>(desc_.pitch[p]) * rows);

@@ -65,9 +65,8 @@ void ExpectPlane(int w, int h, int to_w, int to_h, bool nearest) {
   // The source ends where its last row's payload ends: a read beyond it is one beyond the heap block.
   from.bytes.resize(from.bytes.size() - 3);
   from.bytes.shrink_to_fit();
-  ASSERT_EQ(0, (nearest ? RSZ_ResizePlaneNearest : RSZ_ResizePlaneBilinear)(work.data(), 10 * to_w, from.bytes.data(), w,
-                                                                            h, from.pitch, to.bytes.data(), to_w, to_h,
-                                                                            to.pitch));
+  ASSERT_EQ(0, (nearest ? RSZ_ResizePlaneNearest : RSZ_ResizePlaneBilinear)(
+                   work.data(), 10 * to_w, from.bytes.data(), w, h, from.pitch, to.bytes.data(), to_w, to_h, to.pitch));
   ASSERT_EQ(wanted.bytes, to.bytes);
 }
 
@@ -136,10 +135,18 @@ struct FrameCase {
 };
 
 TEST(ResizeFrame, EveryRatioBandEqualsTheFormula) {
-  for (const FrameCase c : {FrameCase{64, 20, 128, 40}, {128, 24, 72, 14}, {192, 16, 96, 8}, {144, 18, 48, 6},
-                            {400, 30, 64, 10}, {33, 21, 18, 11}, {64, 32, 64, 32}, {50, 20, 2, 4}, {7, 3, 20, 9}})
+  for (const FrameCase c : {FrameCase{64, 20, 128, 40},
+                            {128, 24, 72, 14},
+                            {192, 16, 96, 8},
+                            {144, 18, 48, 6},
+                            {400, 30, 64, 10},
+                            {33, 21, 18, 11},
+                            {64, 32, 64, 32},
+                            {50, 20, 2, 4},
+                            {7, 3, 20, 9}})
     for (const int mode : {0, 1, 2}) {  // all rows at once; by format in two ranges; nearest
-      SCOPED_TRACE(testing::Message() << c.w << " x " << c.h << " to " << c.to_w << " x " << c.to_h << " mode " << mode);
+      SCOPED_TRACE(testing::Message() << c.w << " x " << c.h << " to " << c.to_w << " x " << c.to_h << " mode "
+                                      << mode);
       if (mode != 0 && c.to_w <= 2) continue;
       Frame from(c.w, c.h, 3), to(c.to_w, c.to_h, 5);
       Grey luma = to.luma, chroma = to.chroma;

@@ -5,8 +5,8 @@
 
 #include "belvista/belvista.h"
 
-// Two bytes a pixel into two planes. Source rows are 2 x width bytes and destination rows width bytes long, each rounded
-// up to a multiple of 4. An odd width also writes the byte behind the last pixel.
+// Two bytes a pixel into two planes. Source rows are 2 x width bytes and destination rows width bytes long, each
+// rounded up to a multiple of 4. An odd width also writes the byte behind the last pixel.
 int32_t IMG_DeinterleavePairs(const uint8_t* source, int64_t width, int64_t height, uint8_t* first, uint8_t* second);
 
 // Truncated means of 2 x 2 pixels; rows without gaps. -2: a side below 4.

@@ -95,8 +95,7 @@ float ReciprocalRoot(float x) {
     for (; (fraction & 0x400000) == 0; fraction <<= 1) --exponent;
     fraction = fraction << 1 & 0x7FFFFF;
   }
-  const uint32_t estimate =
-      EstimateReciprocalRoot(exponent % 2 == 0 ? 256 | fraction >> 15 : 128 | fraction >> 16);
+  const uint32_t estimate = EstimateReciprocalRoot(exponent % 2 == 0 ? 256 | fraction >> 15 : 128 | fraction >> 16);
   return std::bit_cast<float>(static_cast<uint32_t>((380 - exponent) / 2) << 23 | (estimate & 255) << 15);
 }
 

@@ -39,8 +39,9 @@ void RunRows(const TaskPoolWorkContext& context, int32_t rows, int32_t unit, con
 }
 
 template <typename T>
-int32_t MatMul(const TaskPoolWorkContext* context, int32_t (*multiply)(T*, const T*, const T*, int32_t, int32_t, int32_t),
-               const T* a, const T* b, T* c, int32_t m, int32_t k, int32_t n) {
+int32_t MatMul(const TaskPoolWorkContext* context,
+               int32_t (*multiply)(T*, const T*, const T*, int32_t, int32_t, int32_t), const T* a, const T* b, T* c,
+               int32_t m, int32_t k, int32_t n) {
   if (context == nullptr || a == nullptr || b == nullptr || c == nullptr) return kErrorGeneral;
   if (m < 1 || n < 1) return kOk;
   RunRows(*context, m, 1, [=](int32_t first, int32_t end) {

@@ -69,8 +69,7 @@ void RSZ_BicubicPass(const uint8_t* row, int32_t size, const Place* columns, int
 }
 
 void ResizeLuma(void* work, const Plane& from, const Plane& to, const Sizes& size) {
-  if (size.Same())
-    return CopyPlane(from.data, from.pitch, to.data, to.pitch, {size.width, size.height});
+  if (size.Same()) return CopyPlane(from.data, from.pitch, to.data, to.pitch, {size.width, size.height});
   auto* ring = static_cast<int32_t*>(work);
   Place* columns = ColumnsIn(work, size.width);
   const float across = static_cast<float>(size.from_width) / static_cast<float>(size.width);
@@ -83,7 +82,8 @@ void ResizeLuma(void* work, const Plane& from, const Plane& to, const Sizes& siz
     for (int k = 0; k < 4; ++k) {
       const int64_t row = std::clamp<int64_t>(place.index - 1 + k, 0, size.from_height - 1);
       int32_t* slot = ring + row % 4 * size.width;
-      if (held[row % 4] != row) RSZ_BicubicPass(from.data + row * from.pitch, size.from_width, columns, size.width, slot);
+      if (held[row % 4] != row)
+        RSZ_BicubicPass(from.data + row * from.pitch, size.from_width, columns, size.width, slot);
       held[row % 4] = row;
       rows[k] = slot;
     }
@@ -97,8 +97,7 @@ void ResizeLuma(void* work, const Plane& from, const Plane& to, const Sizes& siz
 // `bytes` a sample: 2 for pairs. Follows the luma's column table.
 void ResizeChroma(void* work, const Plane& from, const Plane& to, const Sizes& size, int32_t bytes) {
   const int32_t rows = size.height / 2, from_rows = size.from_height / 2, samples = size.width / 2;
-  if (size.Same())
-    return CopyPlane(from.data, from.pitch, to.data, to.pitch, {int64_t{bytes} * samples, rows});
+  if (size.Same()) return CopyPlane(from.data, from.pitch, to.data, to.pitch, {int64_t{bytes} * samples, rows});
   const Place* columns = ColumnsIn(work, size.width);
   const float down = static_cast<float>(from_rows) / static_cast<float>(rows);
   for (int32_t j = 0; j < rows; ++j) {
@@ -150,8 +149,7 @@ int32_t RSZ_ResizePlanarBicubic(void* work, int32_t work_size, const uint8_t* so
                                 int32_t source_v_pitch, int32_t source_width, int32_t source_height, uint8_t* y,
                                 int32_t y_pitch, uint8_t* u, int32_t u_pitch, uint8_t* v, int32_t v_pitch,
                                 int32_t width, int32_t height) {
-  if (source_y == nullptr || source_u == nullptr || source_v == nullptr || y == nullptr || u == nullptr ||
-      v == nullptr)
+  if (source_y == nullptr || source_u == nullptr || source_v == nullptr || y == nullptr || u == nullptr || v == nullptr)
     return kErrorGeneral;
   const Sizes size = {source_width, source_height, width, height};
   if (const int32_t refused = imgconv::Check(work, work_size, size); refused != kOk) return refused;

@@ -62,7 +62,8 @@ void ResizeComponent(const Component& from, const Component& to) {
         const int left = *from.at(column.first, r), right = *from.at(column.second, r);
         return right * 256 + column.weight * (left - right);
       };
-      *to.at(x, y) = static_cast<uint8_t>((row.weight * across(row.first) + (256 - row.weight) * across(row.second)) >> 16);
+      *to.at(x, y) =
+          static_cast<uint8_t>((row.weight * across(row.first) + (256 - row.weight) * across(row.second)) >> 16);
     }
   }
 }
@@ -124,7 +125,8 @@ int32_t ToPlanes(void* work, int32_t work_size, int32_t factor, const Component&
   };
   for (int32_t j = 0; j < first_out.height; ++j)
     for (int32_t k = 0; k < first_out.width; ++k) {
-      const uint8_t* pair = chroma.at(nearest(k, chroma.width, first_out.width), nearest(j, chroma.height, first_out.height));
+      const uint8_t* pair =
+          chroma.at(nearest(k, chroma.width, first_out.width), nearest(j, chroma.height, first_out.height));
       *first_out.at(k, j) = pair[0];
       *second_out.at(k, j) = pair[1];
     }
@@ -165,7 +167,8 @@ int32_t RSZ_ResizePlanar420(void* work, int32_t work_size, const ImageDesc* sour
     for (int p = 1; p < 3; ++p)
       for (int32_t k = 0; k < destination->width / 2; ++k)
         destination->plane[p][y / 2 * pitch(*destination, p) + k] =
-            source->plane[p][row * pitch(*source, p) + std::min(maker.columns().left[2 * k] / 2, source->width / 2 - 1)];
+            source
+                ->plane[p][row * pitch(*source, p) + std::min(maker.columns().left[2 * k] / 2, source->width / 2 - 1)];
   }
   return kOk;
 }
@@ -212,8 +215,8 @@ int32_t RSZ_ResizeSemiPlanarToPacked422(const ImageDesc* source, const ImageDesc
   if (source->plane[0] == nullptr || source->plane[1] == nullptr || destination->plane[0] == nullptr)
     return kErrorGeneral;
   if (source->width % 2 != 0 || source->height % 2 != 0) return kErrorInvalidArgument;
-  return ResizeFrame(SemiPlanar(*source, true, 2), Packed422(destination->plane[0], destination->width,
-                                                             destination->height, destination->pitch[0]));
+  return ResizeFrame(SemiPlanar(*source, true, 2),
+                     Packed422(destination->plane[0], destination->width, destination->height, destination->pitch[0]));
 }
 
 int32_t RSZ_ResizeSemiPlanarTo422(void* work, int32_t work_size, const ImageDesc* source,

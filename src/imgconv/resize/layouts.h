@@ -4,8 +4,8 @@
 // takes its left tap at x * source / destination, cut down. Luma and packed pixels are bilinear and truncated, chroma
 // takes the nearest pair. At the far edge the last sample counts alone, so that an equal size is a copy.
 //
-// Results: 0; -1 a null pointer; -2 a work area too small, or a size or format that is refused; then nothing is written.
-// Bytes of work area a destination column stand behind each name; the fixed-point ones only check it.
+// Results: 0; -1 a null pointer; -2 a work area too small, or a size or format that is refused; then nothing is
+// written. Bytes of work area a destination column stand behind each name; the fixed-point ones only check it.
 #pragma once
 
 #include <cstdint>
@@ -76,8 +76,8 @@ int32_t RSZ_Resize32RectNearest(void* work, int32_t work_size, const uint8_t* so
                                 int32_t rect_height);
 
 // Packed 4:2:2 to three planes, from every second row and every fourth pixel: its luma, U and V. A rectangle takes its
-// own part of the source, from an even column on. The other form keeps two luma samples and one chroma pair of each four
-// pixels, of `columns` source pixels a row; its planes have no gaps.
+// own part of the source, from an even column on. The other form keeps two luma samples and one chroma pair of each
+// four pixels, of `columns` source pixels a row; its planes have no gaps.
 int32_t RSZ_DecimatePacked422(const uint8_t* source, int32_t source_pitch, int32_t source_width, int32_t source_height,
                               uint8_t* y, int32_t y_pitch, uint8_t* u, int32_t u_pitch, uint8_t* v, int32_t v_pitch,
                               const FaceRect* rectangle);

@@ -110,8 +110,8 @@ int32_t RSZ_ResizeGreyRowsNearest(void* work, int32_t work_size, const ImageDesc
   return imgconv::ResizeRows<Nearest>(work, work_size, PlaneOf(*source), PlaneOf(*destination), first_row, end_row);
 }
 
-int32_t RSZ_ResizeGreyRowsBilinear(void* work, int32_t work_size, const ImageDesc* source,
-                                   const ImageDesc* destination, int32_t first_row, int32_t end_row) {
+int32_t RSZ_ResizeGreyRowsBilinear(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination,
+                                   int32_t first_row, int32_t end_row) {
   return imgconv::ResizeRows<Bilinear>(work, work_size, PlaneOf(*source), PlaneOf(*destination), first_row, end_row);
 }
 

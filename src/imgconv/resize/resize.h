@@ -31,8 +31,8 @@ int32_t RSZ_ResizeImageByFormat(void* work, int32_t work_size, const ImageDesc* 
 // What the former chooses from, for the whole row range. Work area: 10 x width for grey, 12 x for semi-planar.
 int32_t RSZ_ResizeGreyRowsNearest(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination,
                                   int32_t first_row, int32_t end_row);
-int32_t RSZ_ResizeGreyRowsBilinear(void* work, int32_t work_size, const ImageDesc* source,
-                                   const ImageDesc* destination, int32_t first_row, int32_t end_row);
+int32_t RSZ_ResizeGreyRowsBilinear(void* work, int32_t work_size, const ImageDesc* source, const ImageDesc* destination,
+                                   int32_t first_row, int32_t end_row);
 int32_t RSZ_ResizeSemiPlanarRowsNearest(void* work, int32_t work_size, const ImageDesc* source,
                                         const ImageDesc* destination, int32_t first_row, int32_t end_row);
 int32_t RSZ_ResizeSemiPlanarRowsBilinear(void* work, int32_t work_size, const ImageDesc* source,

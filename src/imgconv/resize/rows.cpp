@@ -81,9 +81,9 @@ HWY_INLINE void AcrossRows(const Row (&row)[rows], int32_t count, const uint16_t
       for (const Row& own : row) AcrossOneByOne(own.source, own.out, i, i + 8, left, right, fx);
       continue;
     }
-    const auto index = hn::BitCast(
-        Window(), hn::Sub(hn::Add(hn::LoadU(d, left + i), hn::ShiftLeft<8>(hn::LoadU(d, right + i))),
-                          hn::Set(d, static_cast<uint16_t>(257 * base))));
+    const auto index =
+        hn::BitCast(Window(), hn::Sub(hn::Add(hn::LoadU(d, left + i), hn::ShiftLeft<8>(hn::LoadU(d, right + i))),
+                                      hn::Set(d, static_cast<uint16_t>(257 * base))));
     const auto weights = hn::LoadU(d, fx + i);
     if (windows == 1) {
       Group<1>(row, base, i, index, weights);
@@ -143,9 +143,10 @@ void Mean(const uint8_t* HWY_RESTRICT upper, const uint8_t* HWY_RESTRICT lower, 
     const auto lanes = static_cast<int32_t>(hn::Lanes(d));
     const auto low = hn::Set(d, 255);
     for (; i + lanes <= count; i += lanes) {
-      const auto a = hn::BitCast(d, hn::LoadU(packed, upper + 2 * i)), b = hn::BitCast(d, hn::LoadU(packed, lower + 2 * i));
-      const auto sum = hn::Add(hn::Add(hn::And(a, low), hn::And(b, low)),
-                               hn::Add(hn::ShiftRight<8>(a), hn::ShiftRight<8>(b)));
+      const auto a = hn::BitCast(d, hn::LoadU(packed, upper + 2 * i)),
+                 b = hn::BitCast(d, hn::LoadU(packed, lower + 2 * i));
+      const auto sum =
+          hn::Add(hn::Add(hn::And(a, low), hn::And(b, low)), hn::Add(hn::ShiftRight<8>(a), hn::ShiftRight<8>(b)));
       hn::StoreU(hn::DemoteTo(bytes, hn::BitCast(hn::RebindToSigned<decltype(d)>(), hn::ShiftRight<2>(sum))), bytes,
                  destination + i);
     }
