@@ -45,7 +45,7 @@ TEST(Hls, ColoursAndPictures) {
 }
 
 TEST(Turn, EveryPixelAndPairGoesToItsPlace) {
-  for (const std::pair<int, int> size : {std::pair{24, 16}, std::pair{13, 7}}) {
+  for (const std::pair<int, int>& size : {std::pair{24, 16}, std::pair{13, 7}}) {
     const int w = size.first, h = size.second;
     Picture from(0x802, w, h, 1), clockwise(0x802, h, w, 2), back(0x802, w, h, 3), half(0x802, w, h, 4);
     ASSERT_EQ(0, CVT_RotateSemiPlanar(from.desc(), clockwise.desc(), 1));
