@@ -274,3 +274,30 @@ TEST(SkinFaces, WithoutLevelsNothingHappens) {
     EXPECT_EQ(scene.LumaCopy(), before) << feature.name;
   }
 }
+
+// At every single allocation in turn.
+TEST(SkinFaces, MemoryMayRunOut) {
+  DrawnPicture picture(640, 480);
+  picture.AddFace(64, 0, 1);
+  AddTexture(&picture, 5);
+  const int64_t levels[10] = {80};
+  for (const Feature& feature : kFeatures) {
+    SCOPED_TRACE(feature.name);
+    Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
+    Draw(picture, &scene);
+    CorvaneContext* context = scene.context();
+    const EngineImage* image = scene.image();
+    ASSERT_EQ(feature.run(context, image, levels), kOk);  // the context keeps regions of the face from here on
+    const int64_t blocks = platform::LiveHeapBlocks();
+    int failures = 0;
+    for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 8) {
+      platform::FailAllocation(n);
+      const Result result = feature.run(context, image, levels);
+      left = platform::FailAllocation(0);
+      failures += result == kErrorNoMemory;
+      EXPECT_TRUE(result == kOk || result == kErrorNoMemory) << result;
+      ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << n;
+    }
+    EXPECT_GT(failures, 0);
+  }
+}

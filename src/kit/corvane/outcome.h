@@ -5,14 +5,15 @@
 
 namespace corvane {
 
-// Gathers what treating each of them gave: 0 when one went well or there was none, else the first code.
+// Gathers what treating each of them gave: 0 when one went well or there was none, else the first code. A lack of memory
+// is always told.
 class Outcome {
  public:
   void Add(Result result) {
     treated_ = treated_ || result == kOk;
-    if (first_ == kOk) first_ = result;
+    if (first_ == kOk || result == kErrorNoMemory) first_ = result;
   }
-  Result result() const { return treated_ ? kOk : first_; }
+  Result result() const { return treated_ && first_ != kErrorNoMemory ? kOk : first_; }
 
  private:
   Result first_ = kOk;
