@@ -10,7 +10,7 @@
 namespace nngpu {
 namespace {
 
-constexpr uint32_t kBytes = 1, kFloats = 116, kPlanes = 16;
+constexpr uint32_t kFloats = 116, kPlanes = 16;  // anything but floats is bytes
 constexpr uint32_t kOtherInputSize = 0x1100244, kOtherChannels = 0x1100264;
 
 // A caller's floats: planes, or with pixel mode 1 the channels of each pixel together.

@@ -34,7 +34,7 @@ HWY_INLINE hn::Vec<D> LoadHalves(D d, const uint16_t* from) {
 }
 
 template <class D>
-HWY_INLINE void StoreHalves(hn::Vec<D> value, D d, uint16_t* to) {
+HWY_INLINE void StoreHalves(hn::Vec<D> value, [[maybe_unused]] D d, uint16_t* to) {
 #if HWY_TARGET == HWY_SSE4
   // No instruction for it, and Highway's replacement cuts in place of rounding.
   const hn::Rebind<uint32_t, D> du;

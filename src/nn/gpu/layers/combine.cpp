@@ -92,8 +92,9 @@ bool AtLeastTwo(const Layer& layer) { return layer.inputs >= 2; }
 
 // The axis as 0 channels, 1 rows, 2 columns; -1 when the word does not fit the tensor.
 int Axis(int32_t word, const Tensor& tensor) {
-  const int32_t axis = word - 256 * tensor.dims;
-  return tensor.dims >= 1 && tensor.dims <= 3 && axis >= 0 && axis < tensor.dims ? axis + 3 - tensor.dims : -1;
+  if (tensor.dims < 1 || tensor.dims > 3) return -1;
+  const int64_t axis = int64_t{word} - 256 * tensor.dims;
+  return axis >= 0 && axis < tensor.dims ? static_cast<int>(axis) + 3 - tensor.dims : -1;
 }
 
 int32_t& Along(int axis, Extent* extent) {

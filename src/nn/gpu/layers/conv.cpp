@@ -248,7 +248,7 @@ constexpr DeconvForm kDeconvForms[] = {
 
 const DeconvForm* FindDeconv(const Layer& layer, const Words& k) {
   const Tensor &in = *layer.in, &out = *layer.out;
-  const bool depthwise = k.groups == in.c && k.groups == out.c, half = 2 * k.groups == in.c && k.groups == out.c;
+  const bool depthwise = k.groups == in.c && k.groups == out.c, half = in.c == 2 * int64_t{k.groups} && k.groups == out.c;
   for (const DeconvForm& form : kDeconvForms) {
     if (!k.Square(form.kernel, form.stride, 1)) continue;
     if (depthwise ? !form.depthwise : half ? form.program != kDeconv4x4s2 : !form.regular) break;
