@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "kit/corvane/corvane.h"
 
@@ -42,6 +43,7 @@ struct Outline {
 
   Outline(TMemHandle memory, const BK_Image& image);
   explicit operator bool() const { return static_cast<bool>(points); }
+  std::span<BK_Point> used() const { return {points.get(), static_cast<size_t>(count)}; }
   void Add(BK_Point p);
   // Every fourth point of the curve through a, b and c; with `to_the_end` also its last one.
   Result AddCurve(TMemHandle memory, BK_Point a, BK_Point b, BK_Point c, bool to_the_end);

@@ -47,7 +47,7 @@ Result BuildRegion(TMemHandle memory, const Eye& eye, const BK_Image& image, con
   if (!outline) return kErrorNoMemory;
   Result result = DrawOutline(memory, eye, &outline);
   if (result != kOk) return result;
-  const BK_Rect box = skin::BoxOf({outline.points.get(), static_cast<size_t>(outline.count)});
+  const BK_Rect box = skin::BoxOf(outline.used());
   if (BK_RectIsEmpty(box)) return kOk;
   const float margin = 0.2f * static_cast<float>(std::max(box.right - box.left, box.bottom - box.top));
   const auto near = [&](int32_t v) { return std::max(SaturatingTruncate<int32_t>(static_cast<float>(v) - margin), 0); };
@@ -61,7 +61,7 @@ Result BuildRegion(TMemHandle memory, const Eye& eye, const BK_Image& image, con
   out->mask = OwnedPlane(memory, window.right - window.left, window.bottom - window.top);
   if (!out->mask) return kErrorNoMemory;
   BK_PlaneFill(out->mask.get(), 0);
-  for (BK_Point& p : outline.points) p = p - BK_Point{window.left, window.top};
+  for (BK_Point& p : outline.used()) p = p - BK_Point{window.left, window.top};
   result = BK_FillPolygonMask(memory, out->mask.get(), outline.points.get(), static_cast<int32_t>(outline.count), 250);
   out->luma = BK_PlaneSubView(&luma, window.left, window.top, window.right, window.bottom);
   if (result == kOk) result = ProtectDarkPixels(memory, out->luma, out->mask.get());

@@ -24,7 +24,7 @@ Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int3
   if (result == kOk) result = band.AddCurve(memory, lower.a, lower.b, lower.c, false);
   if (result != kOk || band.count == 0) return result;
 
-  const BK_Rect box = skin::BoxOf({band.points.get(), static_cast<size_t>(band.count)});
+  const BK_Rect box = skin::BoxOf(band.used());
   const int32_t width = box.right - box.left, height = box.bottom - box.top;
   const float share_x = width > height ? 0.3f : 0.5f, share_y = width > height ? 0.5f : 0.3f;
   const int32_t mx = std::max(SaturatingTruncate<int32_t>(static_cast<float>(width) * share_x), 20);
@@ -32,7 +32,7 @@ Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int3
   const BK_Rect window = {std::max((box.left - mx) & ~1, 0), std::max((box.top - my) & ~1, 0),
                           std::min(image.width, box.right + mx) & ~1, std::min(image.height, box.bottom + my) & ~1};
   if (BK_RectIsEmpty(window)) return kOk;
-  for (BK_Point& p : band.points) p = p - BK_Point{window.left, window.top};
+  for (BK_Point& p : band.used()) p = p - BK_Point{window.left, window.top};
 
   OwnedPlane mask(memory, window.right - window.left, window.bottom - window.top);
   if (!mask) return kErrorNoMemory;
