@@ -27,4 +27,5 @@ struct PST_RAVELNET {
   MemBlock<nncpu::Tensor> tensors;
   MemBlock<nncpu::Layer> layers;
   MemBlock<float> memory;
+  bool cleared = false;  // by the first run: until then the memory takes no room
 };

@@ -16,8 +16,7 @@ uint32_t MakeNet(Model* model, PST_RAVELNET** made) {
   net->model = model;
   net->tensors = MemBlock<Tensor>(nullptr, model->tensors.size());
   net->layers = MemBlock<Layer>(nullptr, model->layers.size());
-  // Zeros: the gaps between planes are read with their neighbours, and must not be anything strange.
-  net->memory = MemBlock<float>::Zeroed(nullptr, model->memory);
+  net->memory = MemBlock<float>(nullptr, model->memory);
   if (!net->tensors || !net->layers || !net->memory) return kRavelNoMemory;
   for (int64_t i = 0; i < model->tensors.size(); ++i) {
     net->tensors[i] = model->tensors[i];
@@ -136,6 +135,11 @@ uint32_t RunNet(PST_RAVELNET* net, const NetInferInf& run, LayerWatcher* watcher
   if (net == nullptr) return kRavelNullArgument;
   const nn::Description& words = net->model->words;
   if (words.header[6] < 1) return kRavelNoInputLayer;
+  if (!net->cleared) {
+    // The gaps between planes are read with their neighbours, and must not be anything strange.
+    TMemSet(net->memory.data(), 0, net->memory.size() * int64_t{sizeof(float)});
+    net->cleared = true;
+  }
   for (int32_t i = 0; i < words.header[6]; ++i) {
     if (const uint32_t code = RunLayer(words, run, &net->layers[i])) return code;
     if (watcher != nullptr) watcher->Ran(net->layers[i]);
