@@ -122,8 +122,9 @@ nn::Written Write(const Convolution& c) {
 
 void Register(const std::string& name, const Bytes& bytes) {
   const auto add = [&](const std::string& who, auto function) {
-    benchmark::RegisterBenchmark((name + who).c_str(), [=](benchmark::State& state) { function(state, bytes); })
-        ->Unit(benchmark::kMillisecond);
+    benchmark::RegisterBenchmark((name + who).c_str(), [=](benchmark::State& state) {
+      function(state, bytes);
+    })->Unit(benchmark::kMillisecond);
   };
   add(" / ours", Ours);
   add(" / OpenCV", OpenCvs);

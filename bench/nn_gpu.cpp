@@ -1,5 +1,5 @@
-// The GPU engine against OpenCV, with a network shaped like one that finds skin at 512 x 512: 742 million multiply-adds.
-// The device is what the machine has: without a GPU the processor, with one thread and with all.
+// The GPU engine against OpenCV, with a network shaped like one that finds skin at 512 x 512: 742 million
+// multiply-adds. The device is what the machine has: without a GPU the processor, with one thread and with all.
 #include <benchmark/benchmark.h>
 
 #include <cmath>

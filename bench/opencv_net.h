@@ -130,14 +130,17 @@ class OpenCvNet {
         p->blobs.push_back(Counted({in.c, out.c, word(0), word(1)}));
         if (word(6) == 1) p->blobs.push_back(Counted());
         return "Deconvolution";
-      case nn::kConcat: p->set("axis", 1); return "Concat";
+      case nn::kConcat:
+        p->set("axis", 1);
+        return "Concat";
       case nn::kPriorBox:
         for (int list = 0; list < 3; ++list) {
           reader_.Integer(&flag);
           reader_.Take(flag);
         }
         return "";
-      default: return "";
+      default:
+        return "";
     }
   }
 

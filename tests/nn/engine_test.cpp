@@ -160,7 +160,8 @@ TEST(Engine, ADetectorEndsInSortedRowsAndZeros) {
   nn::Writer net(nn::Dialect::kCpu);
   Random r(9);
   const nn::TensorRef picture = net.input("data", 3, 64, 64);
-  nn::TensorRef x = net.relu(net.conv(picture, {.out = 8, .kernel = 3, .stride = 4, .pad = 1}, r.Reals(216), r.Reals(8)));
+  nn::TensorRef x =
+      net.relu(net.conv(picture, {.out = 8, .kernel = 3, .stride = 4, .pad = 1}, r.Reals(216), r.Reals(8)));
   std::vector<nn::TensorRef> offsets, scores, boxes;
   for (int level = 0; level < 2; ++level) {
     const auto head = [&](int values) {
@@ -273,8 +274,8 @@ TEST(Interface, ResultsGoIntoBuffersOfOtherShapes) {
     uint32_t code;
   };
   // As it is, larger, turned, too small, and as many values in a form that nothing turns into.
-  const Case cases[] = {{0, 1, 1, 3, 0}, {0, 1, 2, 4, 0},       {0, 3, 1, 1, 0}, {0, 1, 1, 2, 0x1009}, {0, 1, 3, 1, 0x1009},
-                        {1, 3, 1, 1, 0}, {1, 1, 1, 3, 0}, {1, 1, 3, 1, 0x1009}};
+  const Case cases[] = {{0, 1, 1, 3, 0},      {0, 1, 2, 4, 0}, {0, 3, 1, 1, 0}, {0, 1, 1, 2, 0x1009},
+                        {0, 1, 3, 1, 0x1009}, {1, 3, 1, 1, 0}, {1, 1, 1, 3, 0}, {1, 1, 3, 1, 0x1009}};
   for (const Case& c : cases) {
     TestRun run(written);
     run.in[0][0] = 1;
@@ -283,7 +284,8 @@ TEST(Interface, ResultsGoIntoBuffersOfOtherShapes) {
     out.c = c.c, out.h = c.h, out.w = out.rowPitch = c.w, out.planePitch = c.h * c.w;
     out.data = to.data();
     ASSERT_EQ(live.Run(&run), c.code) << c.which << c.c << c.h << c.w;
-    for (size_t i = 0; i < 3 && c.code == 0; ++i) EXPECT_EQ(to[i], static_cast<float>(3 * c.which + 1 + static_cast<int>(i)));
+    for (size_t i = 0; i < 3 && c.code == 0; ++i)
+      EXPECT_EQ(to[i], static_cast<float>(3 * c.which + 1 + static_cast<int>(i)));
   }
   TestRun run(written);
   SetName(run.record.outputs[0].name, "unknown");

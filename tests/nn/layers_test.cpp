@@ -11,7 +11,7 @@ namespace {
 struct Case {
   const char* name;
   DrawLayer draw;
-  int shapes;              // which inputs it takes: 1 vectors, 2 tables, 4 maps
+  int shapes;  // which inputs it takes: 1 vectors, 2 tables, 4 maps
   int rounds = 60;
   double tolerance = 1e-5;
 };

@@ -19,9 +19,9 @@ TEST(Writer, AgreesWithTheReaderInBothDialects) {
     const nn::Written written = net.finish();
     ASSERT_EQ(written.error, "");
     nn::Description words = {};
-    ASSERT_EQ(nn::ReadDescription(written.words.data(), static_cast<int64_t>(written.words.size()), dialect, &words,
-                                  nullptr),
-              nn::ReadResult::kFine);
+    ASSERT_EQ(
+        nn::ReadDescription(written.words.data(), static_cast<int64_t>(written.words.size()), dialect, &words, nullptr),
+        nn::ReadResult::kFine);
     ASSERT_EQ(words.header[6], 6);
     const int kinds[] = {nn::kInpImg, nn::kConv, nn::kRelu, nn::kPooling, nn::kFc, nn::kSoftmax};
     for (int i = 0; i < 6; ++i) EXPECT_EQ(words.layers[i].kind, kinds[i]);
@@ -44,11 +44,17 @@ TEST(Writer, NamesTheRuleThatIsBroken) {
     void (*breakIt)(Writer&, TensorRef);
   };
   const Case cases[] = {
-      {"header", [](Writer& net, TensorRef x) { net.raw({0}), net.add(nn::kRelu, {0, 1}, {x}, {Writer::like(x)}); }},
+      {"header",
+       [](Writer& net, TensorRef x) {
+         net.raw({0}), net.add(nn::kRelu, {0, 1}, {x}, {Writer::like(x)});
+       }},
       {"header", [](Writer& net, TensorRef x) { net.add(nn::kPermute, {0}, {x}, {x}); }},
       {"header", [](Writer& net, TensorRef x) { net.add(nn::kTanH, {}, {x}, {Writer::like(x)}); }},
       {"shapes", [](Writer& net, TensorRef x) { x.h = 2, net.relu(x); }},
-      {"shapes", [](Writer& net, TensorRef) { net.relu({77, 0, 1, 1, 1, 1}); }},
+      {"shapes",
+       [](Writer& net, TensorRef) {
+         net.relu({77, 0, 1, 1, 1, 1});
+       }},
       {"words", [](Writer& net, TensorRef x) { net.relu(net.concat({x}), nn::Floats(21800)); }},
       {"words", [](Writer& net, TensorRef x) { net.output(net.concat({x}), "aU"); }},
       {"pads", [](Writer& net, TensorRef x) { net.conv(x, {.kernel = 2, .dilation = 2}, Ones(4)); }},
@@ -56,8 +62,14 @@ TEST(Writer, NamesTheRuleThatIsBroken) {
       {"weights", [](Writer& net, TensorRef x) { net.fc(x, 2, Ones(3)); }},
       {"names", [](Writer& net, TensorRef x) { net.output(net.concat({x}), "twenty characters...."); }},
       {"names", [](Writer& net, TensorRef x) { net.output(net.concat({x}), "a b"); }},
-      {"limits", [](Writer& net, TensorRef x) { for (int i = 0; i < 6; ++i) net.output(net.concat({x}), "x"); }},
-      {"limits", [](Writer& net, TensorRef x) { for (int i = 0; i < 4096; ++i) x = net.concat({x}); }},
+      {"limits",
+       [](Writer& net, TensorRef x) {
+         for (int i = 0; i < 6; ++i) net.output(net.concat({x}), "x");
+       }},
+      {"limits",
+       [](Writer& net, TensorRef x) {
+         for (int i = 0; i < 4096; ++i) x = net.concat({x});
+       }},
   };
   for (const Case& c : cases) {
     Writer net(nn::Dialect::kCpu);
@@ -82,7 +94,8 @@ nn::Written Victim() {
   nn::Writer net(nn::Dialect::kCpu);
   Random r(3);
   const nn::TensorRef picture = net.input("data", 2, 12, 12);
-  nn::TensorRef x = net.conv(picture, {.out = 4, .kernel = 3, .stride = 2, .pad = 1, .group = 2}, r.Reals(36), r.Reals(4));
+  nn::TensorRef x =
+      net.conv(picture, {.out = 4, .kernel = 3, .stride = 2, .pad = 1, .group = 2}, r.Reals(36), r.Reals(4));
   x = net.relu(net.bn(x, r.Reals(4), r.Reals(4)), r.Reals(4));
   x = net.concat({x, net.pool(x, {.window = 3, .stride = 1, .top = 1, .bottom = 1, .left = 1, .right = 1})});
   x = net.upsample(net.eltwise({x, net.concat({x})}, nn::Combine::kSum, {1, 2}), {1});
@@ -132,15 +145,15 @@ TEST(Damage, CodesNameTheKindOfDamage) {
     written.words[word] = value;
     return TestNet(written).code;
   };
-  EXPECT_EQ(codeOf(0, 1), 0u);                  // reads as 170
-  EXPECT_EQ(codeOf(5, 4), 0xFFFFFFFFu);         // another platform
-  EXPECT_EQ(codeOf(6, 3), 0x1004u);             // a layer more than there are
-  EXPECT_EQ(codeOf(13, 0x550F), 0x1004u);       // no such layer
-  EXPECT_EQ(codeOf(16, 0), 0x1004u);            // a stride of 0
-  EXPECT_EQ(codeOf(14, 2), 0x100Au);            // a higher kernel than the weights have
-  EXPECT_EQ(codeOf(30, 0x88009), 0x1011u);      // reads what nobody has written
-  EXPECT_EQ(codeOf(33, 5), 0x1008u);            // reads more than was written
-  EXPECT_EQ(codeOf(38, 5), 0x1004u);            // another output size
+  EXPECT_EQ(codeOf(0, 1), 0u);              // reads as 170
+  EXPECT_EQ(codeOf(5, 4), 0xFFFFFFFFu);     // another platform
+  EXPECT_EQ(codeOf(6, 3), 0x1004u);         // a layer more than there are
+  EXPECT_EQ(codeOf(13, 0x550F), 0x1004u);   // no such layer
+  EXPECT_EQ(codeOf(16, 0), 0x1004u);        // a stride of 0
+  EXPECT_EQ(codeOf(14, 2), 0x100Au);        // a higher kernel than the weights have
+  EXPECT_EQ(codeOf(30, 0x88009), 0x1011u);  // reads what nobody has written
+  EXPECT_EQ(codeOf(33, 5), 0x1008u);        // reads more than was written
+  EXPECT_EQ(codeOf(38, 5), 0x1004u);        // another output size
 }
 
 TEST(Weights, OddFormatsAreAcceptedAndFailWhenRun) {

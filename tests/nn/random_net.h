@@ -85,15 +85,19 @@ inline nn::TensorRef Bn(Random& r, nn::Writer& net, nn::TensorRef x) {
 }
 inline nn::TensorRef Sigmoid(Random&, nn::Writer& net, nn::TensorRef x) { return net.sigmoid(x); }
 inline nn::TensorRef DropOut(Random& r, nn::Writer& net, nn::TensorRef x) { return net.dropout(x, r.Real()); }
-inline nn::TensorRef Softmax(Random& r, nn::Writer& net, nn::TensorRef x) { return net.softmax(x, r.Int(0, x.dims - 1)); }
+inline nn::TensorRef Softmax(Random& r, nn::Writer& net, nn::TensorRef x) {
+  return net.softmax(x, r.Int(0, x.dims - 1));
+}
 inline nn::TensorRef Lrn(Random& r, nn::Writer& net, nn::TensorRef x) {
-  return net.add(nn::kLrn, {static_cast<float>(r.Int(1, 5)), r.Real(0, 1), r.Real(0, 1), static_cast<float>(r.Int(0, 1))},
-                 {x}, {x});
+  return net.add(nn::kLrn,
+                 {static_cast<float>(r.Int(1, 5)), r.Real(0, 1), r.Real(0, 1), static_cast<float>(r.Int(0, 1))}, {x},
+                 {x});
 }
 inline nn::TensorRef Eltwise(Random& r, nn::Writer& net, nn::TensorRef x) {
   const std::vector<nn::TensorRef> in(static_cast<size_t>(r.Int(2, 4)), x);
   const auto how = static_cast<nn::Combine>(r.Int(0, 2));
-  return net.eltwise(in, how, how == nn::Combine::kSum && r.Maybe() ? r.Reals(static_cast<int64_t>(in.size())) : nn::Floats{});
+  return net.eltwise(in, how,
+                     how == nn::Combine::kSum && r.Maybe() ? r.Reals(static_cast<int64_t>(in.size())) : nn::Floats{});
 }
 inline nn::TensorRef PerChannel(Random& r, nn::Writer& net, nn::TensorRef x) {
   net.counted(r.Reals(x.c));
@@ -116,7 +120,9 @@ inline nn::TensorRef Reshape(Random& r, nn::Writer& net, nn::TensorRef x) {
                                   nn::Writer::vector(x.c * x.h * x.w)};
   return net.reshape(x, shapes[r.Int(0, 2)]);
 }
-inline nn::TensorRef Shuffle(Random&, nn::Writer& net, nn::TensorRef x) { return net.shuffle(x, x.c % 2 == 0 ? 2 : x.c); }
+inline nn::TensorRef Shuffle(Random&, nn::Writer& net, nn::TensorRef x) {
+  return net.shuffle(x, x.c % 2 == 0 ? 2 : x.c);
+}
 inline nn::TensorRef UpSample(Random& r, nn::Writer& net, nn::TensorRef x) {
   const nn::Floats factors = r.Reals(r.Maybe() ? 1 : x.c);
   return net.upsample(x, factors, r.Int(1, 3));
@@ -129,8 +135,9 @@ inline nn::TensorRef Normalize(Random& r, nn::Writer& net, nn::TensorRef x) {
   const bool shared = r.Maybe();
   net.counted(r.Reals(shared ? 1 : x.c));
   const int over = r.Int(1, 3);
-  return net.add(nn::kNormalize, {static_cast<float>(over & 1), static_cast<float>(over >> 1), shared ? 1.0f : 0.0f, 0.01f},
-                 {x}, {nn::Writer::like(x)});
+  return net.add(nn::kNormalize,
+                 {static_cast<float>(over & 1), static_cast<float>(over >> 1), shared ? 1.0f : 0.0f, 0.01f}, {x},
+                 {nn::Writer::like(x)});
 }
 
 }  // namespace draw
@@ -144,14 +151,14 @@ inline nn::Written RandomNet(uint32_t seed, int layers, nn::Dialect dialect, con
   std::vector<nn::TensorRef> open = {net.input("data", c, h, w)};
   if (r.Maybe(4)) open.push_back(net.input("more", open[0].c, open[0].h, open[0].w));
   for (int i = 0; i < layers; ++i) {
-    const nn::TensorRef x = open[static_cast<size_t>(r.Int(std::max(0, static_cast<int>(open.size()) - 3),
-                                                           static_cast<int>(open.size()) - 1))];
+    const nn::TensorRef x = open[static_cast<size_t>(
+        r.Int(std::max(0, static_cast<int>(open.size()) - 3), static_cast<int>(open.size()) - 1))];
     std::vector<nn::TensorRef> twins;
     for (const nn::TensorRef& other : open)
       if (other.c == x.c && other.h == x.h && other.w == x.w) twins.push_back(other);
     const bool small = int64_t{x.c} * x.h * x.w < 20000;
     nn::TensorRef y = twins.size() > 1 && r.Maybe(3) ? (small && r.Maybe() ? net.concat(twins, r.Int(0, 2))
-                                                                          : net.eltwise(twins, nn::Combine::kSum))
+                                                                           : net.eltwise(twins, nn::Combine::kSum))
                       : small ? kinds[static_cast<size_t>(r.Int(0, static_cast<int>(kinds.size()) - 1))](r, net, x)
                               : net.pool(x, {.window = 2, .stride = 2});
     if (y.id != x.id) open.push_back(y);
@@ -163,7 +170,8 @@ inline nn::Written RandomNet(uint32_t seed, int layers, nn::Dialect dialect, con
   return net.finish();
 }
 inline nn::Written RandomNet(uint32_t seed, int layers = 12) {
-  static const std::vector<DrawLayer> kinds = {draw::Conv, draw::Conv,  draw::Conv, draw::Pool,   draw::Relu,    draw::Relu,
-                                               draw::Scale, draw::Bn, draw::Concat, draw::Eltwise, draw::UpSample};
+  static const std::vector<DrawLayer> kinds = {draw::Conv,   draw::Conv,    draw::Conv,    draw::Pool,
+                                               draw::Relu,   draw::Relu,    draw::Scale,   draw::Bn,
+                                               draw::Concat, draw::Eltwise, draw::UpSample};
   return RandomNet(seed, layers, nn::Dialect::kCpu, kinds);
 }

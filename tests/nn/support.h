@@ -87,7 +87,8 @@ struct TestRun {
 // A network that is released with its test.
 class TestNet {
  public:
-  explicit TestNet(const nn::Written& net, nncpu::LayerKinds kinds = nncpu::kLayerKinds) : TestNet(Record(net), kinds) {}
+  explicit TestNet(const nn::Written& net, nncpu::LayerKinds kinds = nncpu::kLayerKinds)
+      : TestNet(Record(net), kinds) {}
   explicit TestNet(const SuperNetInf& inf, nncpu::LayerKinds kinds = nncpu::kLayerKinds) {
     code = nncpu::CreateNet(inf, kinds, &net_);
   }
@@ -99,7 +100,9 @@ class TestNet {
   TestNet(const TestNet&) = delete;
   TestNet& operator=(const TestNet&) = delete;
 
-  uint32_t Run(TestRun* run, nncpu::LayerWatcher* watcher = nullptr) { return nncpu::RunNet(net_, run->record, watcher); }
+  uint32_t Run(TestRun* run, nncpu::LayerWatcher* watcher = nullptr) {
+    return nncpu::RunNet(net_, run->record, watcher);
+  }
   PST_RAVELNET* get() const { return net_; }
 
   // Gives every tensor that is written anew memory of its own, so that no plan can be wrong.

@@ -65,7 +65,8 @@ inline TensorRef Eltwise(Random& r, Writer& net, TensorRef x) {
   if (x.h == 1 || x.w == 1) x = net.upsample(x, {1});
   const std::vector<TensorRef> in(static_cast<size_t>(r.Int(2, 4)), x);
   const auto how = static_cast<nn::Combine>(r.Int(0, 2));
-  const TensorRef y = net.eltwise(in, how, how == nn::Combine::kSum && r.Maybe() ? r.Reals(static_cast<int64_t>(in.size())) : nn::Floats{});
+  const TensorRef y = net.eltwise(
+      in, how, how == nn::Combine::kSum && r.Maybe() ? r.Reals(static_cast<int64_t>(in.size())) : nn::Floats{});
   return r.Maybe() ? draw::Relu(r, net, y) : y;
 }
 inline TensorRef Concat(Random& r, Writer& net, TensorRef x) {
@@ -78,7 +79,9 @@ inline TensorRef Slice(Random& r, Writer& net, TensorRef x) {
   return net.slice(x, {1, size[axis] - 2, 1}, axis)[1];
 }
 inline TensorRef Permute(Random&, Writer& net, TensorRef x) { return net.permute(x, 3); }
-inline TensorRef Flatten(Random&, Writer& net, TensorRef x) { return net.flatten(net.upsample(x, {1})); }  // even widths
+inline TensorRef Flatten(Random&, Writer& net, TensorRef x) {
+  return net.flatten(net.upsample(x, {1}));
+}  // even widths
 inline TensorRef Reshape(Random&, Writer& net, TensorRef x) { return net.reshape(x, Writer::map(x.h, x.w, x.c)); }
 inline TensorRef UpSample(Random& r, Writer& net, TensorRef x) { return net.upsample(x, r.Reals(r.Maybe() ? 1 : x.c)); }
 inline TensorRef Resize(Random& r, Writer& net, TensorRef x) {

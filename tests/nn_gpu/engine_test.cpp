@@ -20,10 +20,9 @@ TEST(Halves, RoundToEvenOnEveryProcessor) {
     float value;
     uint16_t half;
   };
-  const Case cases[] = {{1.0f, 0x3C00},          {65504.0f, 0x7BFF},       {65519.0f, 0x7BFF}, {65520.0f, 0x7C00},
-                        {-0.0f, 0x8000},         {std::exp2(-24.0f), 1},   {std::exp2(-25.0f), 0},
-                        {3 * std::exp2(-25.0f), 2}, {-1e9f, 0xFC00},       {std::nanf(""), 0x7FFF}, {1.00048828125f, 0x3C00},
-                        {1.00146484375f, 0x3C02}};
+  const Case cases[] = {{1.0f, 0x3C00},  {65504.0f, 0x7BFF},      {65519.0f, 0x7BFF},       {65520.0f, 0x7C00},
+                        {-0.0f, 0x8000}, {std::exp2(-24.0f), 1},  {std::exp2(-25.0f), 0},   {3 * std::exp2(-25.0f), 2},
+                        {-1e9f, 0xFC00}, {std::nanf(""), 0x7FFF}, {1.00048828125f, 0x3C00}, {1.00146484375f, 0x3C02}};
 #if HWY_ARCH_X86
   const int64_t targets[] = {HWY_SSE4, hwy::SupportedTargets() & (HWY_SSE4 | HWY_AVX2), 0};
 #else
@@ -49,8 +48,8 @@ TEST(Halves, RoundToEvenOnEveryProcessor) {
 
 TEST(GpuEngine, RandomNetworksAgreeWithPlainOnesSlow) {
   using namespace draw_gpu;
-  const std::vector<DrawLayer> kinds = {Conv, ConvRelu, ConvRelu, Pool, draw::Relu, ReluElsewhere, draw::Scale, Eltwise,
-                                        Concat, UpSample};
+  const std::vector<DrawLayer> kinds = {Conv,          ConvRelu,    ConvRelu, Pool,   draw::Relu,
+                                        ReluElsewhere, draw::Scale, Eltwise,  Concat, UpSample};
   for (uint32_t seed = 0; seed < 500; ++seed) {
     const nn::Written ours = RandomNet(seed, 10, nn::Dialect::kGpu, kinds);
     const nn::Written theirs = RandomNet(seed, 10, nn::Dialect::kCpu, kinds);
@@ -64,7 +63,8 @@ TEST(GpuEngine, RandomNetworksAgreeWithPlainOnesSlow) {
       GpuRun run(ours);
       TestRun expected(theirs);
       expected.Fill(&r);
-      for (size_t i = 0; i < run.in.size(); ++i) std::copy(expected.in[i].begin(), expected.in[i].end(), run.in[i].begin());
+      for (size_t i = 0; i < run.in.size(); ++i)
+        std::copy(expected.in[i].begin(), expected.in[i].end(), run.in[i].begin());
       ASSERT_EQ(live.Run(&run) | plain.Run(&expected), 0u) << seed;
       for (size_t i = 0; i < run.out.size(); ++i)
         EXPECT_LT(Apart(run.out[i], expected.out[i]), 0.02) << seed << " output " << i;
@@ -73,7 +73,8 @@ TEST(GpuEngine, RandomNetworksAgreeWithPlainOnesSlow) {
 }
 
 // One layer of a kind that only this engine has.
-nn::Floats RunOne(nn::TensorRef shape, const nn::Floats& values, const std::function<nn::TensorRef(Writer&, nn::TensorRef)>& add) {
+nn::Floats RunOne(nn::TensorRef shape, const nn::Floats& values,
+                  const std::function<nn::TensorRef(Writer&, nn::TensorRef)>& add) {
   Writer net(nn::Dialect::kGpu);
   net.output(add(net, net.input("data", shape.c, shape.h, shape.w)), "out");
   const nn::Written written = net.finish();
@@ -90,19 +91,27 @@ TEST(GpuNumbers, LayersOfItsOwn) {
     return [=](Writer& net, nn::TensorRef x) { return net.add(kind, words, {x}, {Writer::like(x)}); };
   };
   // Four channels become blocks of 2 x 2, and back.
-  const auto space = [](Writer& net, nn::TensorRef x) { return net.add(nn::kDepthToSpace, {1}, {x}, {Writer::map(1, 2, 4)}); };
+  const auto space = [](Writer& net, nn::TensorRef x) {
+    return net.add(nn::kDepthToSpace, {1}, {x}, {Writer::map(1, 2, 4)});
+  };
   EXPECT_EQ(RunOne(Writer::map(4, 1, 2), eight, space), (nn::Floats{1, 3, 2, 4, 5, 7, 6, 8}));
-  const auto depth = [](Writer& net, nn::TensorRef x) { return net.add(nn::kDepthToSpace, {0}, {x}, {Writer::map(4, 1, 2)}); };
+  const auto depth = [](Writer& net, nn::TensorRef x) {
+    return net.add(nn::kDepthToSpace, {0}, {x}, {Writer::map(4, 1, 2)});
+  };
   EXPECT_EQ(RunOne(Writer::map(1, 2, 4), {1, 3, 2, 4, 5, 7, 6, 8}, depth), eight);
   // Mean and largest value of each channel.
-  const auto integral = [](Writer& net, nn::TensorRef x) { return net.add(nn::kIntegral, {1}, {x}, {Writer::vector(4)}); };
+  const auto integral = [](Writer& net, nn::TensorRef x) {
+    return net.add(nn::kIntegral, {1}, {x}, {Writer::vector(4)});
+  };
   EXPECT_EQ(RunOne(Writer::map(2, 2, 2), eight, integral), (nn::Floats{2.5f, 4, 6.5f, 8}));
   // To the place of the largest of each block: at the end here.
   const auto unpool = [](Writer& net, nn::TensorRef x) {
     return net.add(nn::kUnpooling, {2, 2, 2, 2, 0, 0}, {net.pool(x, {}), x}, {Writer::like(x)});
   };
   EXPECT_EQ(RunOne(Writer::map(1, 2, 4), eight, unpool), (nn::Floats{0, 0, 0, 0, 0, 6, 0, 8}));
-  const auto nearest = [](Writer& net, nn::TensorRef x) { return net.add(nn::kResizeNearest, {0}, {x}, {Writer::map(1, 1, 4)}); };
+  const auto nearest = [](Writer& net, nn::TensorRef x) {
+    return net.add(nn::kResizeNearest, {0}, {x}, {Writer::map(1, 1, 4)});
+  };
   EXPECT_EQ(RunOne(Writer::map(1, 1, 8), eight, nearest), (nn::Floats{1, 3, 5, 7}));
   const nn::Floats tanhs = RunOne(Writer::map(1, 1, 2), {0, 1}, like(nn::kTanH, {}));
   EXPECT_EQ(tanhs[0], 0);
@@ -285,9 +294,7 @@ template <auto kMember>
 struct Call;
 template <class... Arguments, int32_t (*nngpu::OpenClApi::*kMember)(Arguments...)>
 struct Call<kMember> {
-  static int32_t Make(Arguments... arguments) {
-    return --calls_left == 0 ? -5 : (real_driver->*kMember)(arguments...);
-  }
+  static int32_t Make(Arguments... arguments) { return --calls_left == 0 ? -5 : (real_driver->*kMember)(arguments...); }
 };
 template <class... Arguments, nngpu::Handle (*nngpu::OpenClApi::*kMember)(Arguments...)>
 struct Call<kMember> {

@@ -60,7 +60,8 @@ struct GpuRun {
 
 class GpuNet {
  public:
-  explicit GpuNet(const nn::Written& net, nngpu::Choice choice = nngpu::Choice::kHost) : GpuNet(GpuRecord(net), choice) {}
+  explicit GpuNet(const nn::Written& net, nngpu::Choice choice = nngpu::Choice::kHost)
+      : GpuNet(GpuRecord(net), choice) {}
   explicit GpuNet(const SuperNetInfCL& inf, nngpu::Choice choice = nngpu::Choice::kHost) {
     handles_ = static_cast<PST_RAVELNETCL**>(std::calloc(1, sizeof(PST_RAVELNETCL*)));
     *handles_ = new PST_RAVELNETCL;

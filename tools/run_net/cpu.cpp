@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "nn/cpu/net.h"
 #include "engines.h"
+#include "nn/cpu/net.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "nn/gpu/net.h"
 #include "engines.h"
+#include "nn/gpu/net.h"
 
 std::string RunOnGpuEngine(const Task& task, Outputs* outputs) {
   const nn::Description& words = task.description;

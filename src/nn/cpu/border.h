@@ -7,7 +7,7 @@ namespace nncpu {
 
 struct Pads {
   int32_t top, bottom, left, right;
-  int32_t type;    // 0: `value` all around, 1: the outermost samples are repeated
+  int32_t type;  // 0: `value` all around, 1: the outermost samples are repeated
   float value;
 };
 

@@ -91,8 +91,10 @@ void Tile(const ConvTiles& k, int32_t first, const float* w, const Spot& spot) {
     for (int v = 0; v < kVectors; ++v) hn::Store(sum[o][v], d, values[o] + v * N);
   }
   for (int o = 0; o < kOutputs; ++o, out += k.outPitch) {
-    if (spot.gaps) StoreWithGaps(k, values[o], spot, out);
-    else std::memcpy(out + spot.y * k.columns + spot.x, values[o], sizeof(float) * static_cast<size_t>(spot.count));
+    if (spot.gaps)
+      StoreWithGaps(k, values[o], spot, out);
+    else
+      std::memcpy(out + spot.y * k.columns + spot.x, values[o], sizeof(float) * static_cast<size_t>(spot.count));
   }
 }
 
@@ -112,9 +114,12 @@ void Outputs(int64_t vectors, const ConvTiles& k, const Spot& spot) {
   for (; first + kOutputBlock <= k.outputs; first += kOutputBlock, w += kOutputBlock * depth)
     TileOf<kOutputBlock>(vectors, k, first, w, spot);
   switch (k.outputs - first) {
-    case 1: return TileOf<1>(vectors, k, first, w, spot);
-    case 2: return TileOf<2>(vectors, k, first, w, spot);
-    case 3: return TileOf<3>(vectors, k, first, w, spot);
+    case 1:
+      return TileOf<1>(vectors, k, first, w, spot);
+    case 2:
+      return TileOf<2>(vectors, k, first, w, spot);
+    case 3:
+      return TileOf<3>(vectors, k, first, w, spot);
   }
 }
 

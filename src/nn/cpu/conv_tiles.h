@@ -14,13 +14,13 @@ namespace nncpu {
 constexpr int kOutputBlock = 4;
 
 struct ConvTiles {
-  const float* in;        // the first input's plane
-  int64_t inPitch;        // from plane to plane
+  const float* in;  // the first input's plane
+  int64_t inPitch;  // from plane to plane
   int32_t inputs;
   const int32_t* offset;  // one a tap: from an output's place to the value it reads
   int32_t taps;
   const float* weights;
-  const float* bias;      // one an output, or null
+  const float* bias;  // one an output, or null
   int32_t outputs;
   float* out;
   int64_t outPitch;

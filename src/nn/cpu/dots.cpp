@@ -36,8 +36,8 @@ void Rows(const float* in, int64_t c, int64_t pitch, int64_t count, const float*
       for (int r = 0; r < kRows; ++r) {
 #pragma GCC unroll 2
         for (int v = 0; v < kVectors; ++v)
-          sum[r][v] = hn::MulAdd(hn::LoadU(d, in + j + v * N), hn::LoadU(d, weights + r * length + j + v * N),
-                                 sum[r][v]);
+          sum[r][v] =
+              hn::MulAdd(hn::LoadU(d, in + j + v * N), hn::LoadU(d, weights + r * length + j + v * N), sum[r][v]);
       }
     }
     for (int64_t j = whole; j < count; ++j) {
@@ -58,8 +58,7 @@ void Planes(const float* in, int64_t c, int64_t pitch, int64_t count, const floa
   constexpr int kRows = 4;
   int64_t i = 0;
   const auto from = [&](int64_t row) { return start != nullptr ? start + row : nullptr; };
-  for (; i + kRows <= outputs; i += kRows)
-    Rows<kRows>(in, c, pitch, count, weights + i * c * count, from(i), out + i);
+  for (; i + kRows <= outputs; i += kRows) Rows<kRows>(in, c, pitch, count, weights + i * c * count, from(i), out + i);
   for (; i < outputs; ++i) Rows<1>(in, c, pitch, count, weights + i * c * count, from(i), out + i);
 }
 

@@ -18,9 +18,12 @@ uint32_t ReadWords(const SuperNetInf& inf, nn::Description* words) {
   }
   const char* why = nullptr;
   switch (nn::ReadDescription(inf.proto, inf.protoLen, nn::Dialect::kCpu, words, &why)) {
-    case nn::ReadResult::kFine: return 0;
-    case nn::ReadResult::kNoMemory: return kRavelNoMemory;
-    default: return Log("ERR: Lost Some Layer!\n"), Log("description: %s\n", why), kRavelBadModel;
+    case nn::ReadResult::kFine:
+      return 0;
+    case nn::ReadResult::kNoMemory:
+      return kRavelNoMemory;
+    default:
+      return Log("ERR: Lost Some Layer!\n"), Log("description: %s\n", why), kRavelBadModel;
   }
 }
 
@@ -42,8 +45,7 @@ uint32_t ReadLayers(LayerKinds kinds, Model* model) {
   const int32_t count = words.header[6];
   model->tensors = MemBlock<Tensor>::Zeroed(nullptr, words.tensors.size());
   model->layers = MemBlock<Layer>::Zeroed(nullptr, count + 1);
-  if (!model->tensors || !model->layers)
-    return Log("ERR: NULL == pstNet->pstLayerUnitHead!\n"), kRavelNoMemory;
+  if (!model->tensors || !model->layers) return Log("ERR: NULL == pstNet->pstLayerUnitHead!\n"), kRavelNoMemory;
   const int32_t framework = words.header[0] == 1 ? 170 : words.header[0];
   for (int32_t i = 0; i < count; ++i) {
     const nn::LayerRecord& record = words.layers[i];

@@ -13,8 +13,8 @@ struct Model {
   MemBlock<Tensor> tensors;  // as in `words`
   MemBlock<Layer> layers;
   MemBlock<float> weights;
-  int64_t memory = 0;        // floats that a run needs: buffers, then scratch
-  int64_t scratch = 0;       // where the scratch starts
+  int64_t memory = 0;                   // floats that a run needs: buffers, then scratch
+  int64_t scratch = 0;                  // where the scratch starts
   int32_t results[nn::kMaxNames] = {};  // tensors that are outputs of the network
   int32_t resultCount = 0;
 };

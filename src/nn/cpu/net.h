@@ -18,7 +18,8 @@ namespace nncpu {
 constexpr int64_t kMostFloats = int64_t{1} << 28;
 constexpr int64_t Times(std::initializer_list<int64_t> factors) {  // of numbers from 0 on; stops at 2^40
   int64_t product = 1;
-  for (const int64_t factor : factors) product = factor == 0 ? 0 : std::min(product, (int64_t{1} << 40) / factor) * factor;
+  for (const int64_t factor : factors)
+    product = factor == 0 ? 0 : std::min(product, (int64_t{1} << 40) / factor) * factor;
   return product;
 }
 
@@ -51,10 +52,10 @@ struct Layer {
   int32_t inputs, outputs;
   Tensor *in, *out;
   Values weights[3];
-  float* scratch;               // as much as the kind has asked for; shared by all layers
+  float* scratch;                 // as much as the kind has asked for; shared by all layers
   uint32_t pixelMode, meanShape;  // of a picture's layer, from the record of its creation
   bool hasMean, hasNorm;
-  const NetImgInf* picture;     // of the current run
+  const NetImgInf* picture;  // of the current run
 
   int32_t Int(int word) const { return words.Int(word); }
   float Real(int word) const { return words.word[word]; }

@@ -12,10 +12,10 @@ namespace {
 constexpr int64_t kSlack = 64;
 
 struct Bound {
-  int64_t size;       // what the buffer's tensor holds
-  int32_t buffer;     // 0: nobody has written the tensor yet
+  int64_t size;    // what the buffer's tensor holds
+  int32_t buffer;  // 0: nobody has written the tensor yet
   int32_t lastReader;
-  bool result;        // of the network: keeps its buffer
+  bool result;  // of the network: keeps its buffer
 };
 
 class Planner {

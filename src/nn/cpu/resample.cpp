@@ -33,8 +33,7 @@ void Row(const float* upper, const float* lower, float part, const int32_t* left
   const int64_t lanes = static_cast<int64_t>(hn::Lanes(d));
   int64_t x = 0;
   for (; x + lanes <= width; x += lanes) Mix(d, upper, lower, part, left + x, right + x, parts + x, to + x);
-  for (; x < width; ++x)
-    Mix(hn::CappedTag<float, 1>(), upper, lower, part, left + x, right + x, parts + x, to + x);
+  for (; x < width; ++x) Mix(hn::CappedTag<float, 1>(), upper, lower, part, left + x, right + x, parts + x, to + x);
 }
 
 }  // namespace
@@ -80,8 +79,9 @@ void Resample(const Tensor& in, const Tensor& out, bool aligned, float* work) {
     const float* plane = in.data + c * in.pitch;
     for (int64_t y = 0; y < out.h; ++y) {
       const Between at = SamplesAt(y, stepY, in.h);
-      HWY_DYNAMIC_DISPATCH(Row)(plane + int64_t{at.first} * in.w, plane + int64_t{at.second} * in.w, at.part,
-                                left, right, parts, out.data + c * out.pitch + y * out.w, out.w);
+      HWY_DYNAMIC_DISPATCH(Row)
+      (plane + int64_t{at.first} * in.w, plane + int64_t{at.second} * in.w, at.part, left, right, parts,
+       out.data + c * out.pitch + y * out.w, out.w);
     }
   }
 }

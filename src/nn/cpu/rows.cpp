@@ -41,15 +41,13 @@ void AffineList(const float* in, float* out, int64_t count, const float* factors
 }
 
 void Add(const float* a, const float* b, float* out, int64_t count) {
-  Each(count, [=](auto d, int64_t i) HWY_ATTR {
-    hn::StoreU(hn::Add(hn::LoadU(d, a + i), hn::LoadU(d, b + i)), d, out + i);
-  });
+  Each(count,
+       [=](auto d, int64_t i) HWY_ATTR { hn::StoreU(hn::Add(hn::LoadU(d, a + i), hn::LoadU(d, b + i)), d, out + i); });
 }
 
 void Max(const float* a, const float* b, float* out, int64_t count) {
-  Each(count, [=](auto d, int64_t i) HWY_ATTR {
-    hn::StoreU(hn::Max(hn::LoadU(d, a + i), hn::LoadU(d, b + i)), d, out + i);
-  });
+  Each(count,
+       [=](auto d, int64_t i) HWY_ATTR { hn::StoreU(hn::Max(hn::LoadU(d, a + i), hn::LoadU(d, b + i)), d, out + i); });
 }
 
 void Clamp(const float* in, float* out, int64_t count, float low, float high) {
@@ -114,12 +112,8 @@ void AffineRun(const float* in, float* out, int64_t count, float factor, float a
 void AffineEach(const float* in, float* out, int64_t count, const float* factors, const float* addends) {
   HWY_DYNAMIC_DISPATCH(AffineList)(in, out, count, factors, addends);
 }
-void AddRuns(const float* a, const float* b, float* out, int64_t count) {
-  HWY_DYNAMIC_DISPATCH(Add)(a, b, out, count);
-}
-void MaxRuns(const float* a, const float* b, float* out, int64_t count) {
-  HWY_DYNAMIC_DISPATCH(Max)(a, b, out, count);
-}
+void AddRuns(const float* a, const float* b, float* out, int64_t count) { HWY_DYNAMIC_DISPATCH(Add)(a, b, out, count); }
+void MaxRuns(const float* a, const float* b, float* out, int64_t count) { HWY_DYNAMIC_DISPATCH(Max)(a, b, out, count); }
 void ClampRun(const float* in, float* out, int64_t count, float low, float high) {
   HWY_DYNAMIC_DISPATCH(Clamp)(in, out, count, low, high);
 }

@@ -125,8 +125,10 @@ uint32_t CreateNet(const SuperNetInf& inf, LayerKinds kinds, PST_RAVELNET** net)
   uint32_t code = ReadModel(inf, kinds, &model);
   if (code == 0) code = MakeNet(model, net);
   if (code == 0) return 0;
-  if (*net != nullptr) ReleaseNet(*net);  // with the model
-  else ReleaseModel(model);
+  if (*net != nullptr)
+    ReleaseNet(*net);  // with the model
+  else
+    ReleaseModel(model);
   *net = nullptr;
   return code;
 }

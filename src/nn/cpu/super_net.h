@@ -27,22 +27,22 @@ inline constexpr RavelErrorCode kRavelNullArgument = 0xFFFFFFFF;
 
 // The caller's pixels. The low half names their bytes, the high half the planes wanted of them.
 enum RavelPixelMode : uint32_t {
-  kRavelGrey = 4,      // bytes, one a pixel
-  kRavelPlanes = 16,   // planes without gaps, floats or bytes
+  kRavelGrey = 4,     // bytes, one a pixel
+  kRavelPlanes = 16,  // planes without gaps, floats or bytes
 };
 enum RavelElement : uint32_t { kRavelBytes = 1, kRavelFloats = 116 };
 
 // How one input of a network is prepared: (value - mean) * norm.
 struct NetInpImgInf {
-  uint32_t recordSize;   // 64; not read
-  char name[20];         // as in the model
-  uint32_t hasMean;      // 1: subtract the mean
-  uint32_t hasNorm;      // 1: multiply by the norm
+  uint32_t recordSize;  // 64; not read
+  char name[20];        // as in the model
+  uint32_t hasMean;     // 1: subtract the mean
+  uint32_t hasNorm;     // 1: multiply by the norm
   uint32_t reserved;
-  uint32_t meanShape;    // 0: one mean and one norm a channel, the only form that runs
+  uint32_t meanShape;  // 0: one mean and one norm a channel, the only form that runs
   uint32_t pixelMode;
-  const float* mean;     // copied
-  const float* norm;     // copied
+  const float* mean;  // copied
+  const float* norm;  // copied
 };
 
 // A network to create.
@@ -62,14 +62,14 @@ struct NetImgInf {
   uint32_t elementType;  // RavelElement
   char name[20];         // as in the model
   uint32_t c, h, w;
-  uint32_t rowPitch;     // elements; outputs only, input pixels have no gaps
-  uint32_t planePitch;   // elements; outputs only
+  uint32_t rowPitch;    // elements; outputs only, input pixels have no gaps
+  uint32_t planePitch;  // elements; outputs only
   void* data;
 };
 
 // One run of a network.
 struct NetInferInf {
-  uint32_t recordSize;   // 696; not read
+  uint32_t recordSize;  // 696; not read
   uint32_t inputCount;
   uint32_t outputCount;  // must equal the model's
   NetImgInf inputs[6];

@@ -13,9 +13,12 @@ namespace {
 uint32_t ReadWords(const SuperNetInfCL& inf, Net* net) {
   const char* why = nullptr;
   switch (nn::ReadDescription(inf.proto, inf.protoLen, nn::Dialect::kGpu, &net->words, &why)) {
-    case nn::ReadResult::kFine: break;
-    case nn::ReadResult::kNoMemory: return Log("Malloc Memory Err\n"), kNoMemory;
-    default: return Log("description: %s\n", why), kBadModel;
+    case nn::ReadResult::kFine:
+      break;
+    case nn::ReadResult::kNoMemory:
+      return Log("Malloc Memory Err\n"), kNoMemory;
+    default:
+      return Log("description: %s\n", why), kBadModel;
   }
   const nn::Description& words = net->words;
   for (int64_t i = 0; i + 1 < words.tensors.size(); ++i) {

@@ -23,8 +23,10 @@ uint32_t ReadFloats(const NetImgInfCL& picture, const Tensor& tensor, InputForm*
   float* to = form->planes.data();
   for (int64_t c = 0; c < tensor.c; ++c) {
     for (int64_t y = 0; y < tensor.h; ++y, to += tensor.w) {
-      if (together) for (int64_t x = 0; x < tensor.w; ++x) to[x] = from[(y * tensor.w + x) * picture.C + c];
-      else std::copy_n(from + (c * tensor.h + y) * picture.pitch, tensor.w, to);
+      if (together)
+        for (int64_t x = 0; x < tensor.w; ++x) to[x] = from[(y * tensor.w + x) * picture.C + c];
+      else
+        std::copy_n(from + (c * tensor.h + y) * picture.pitch, tensor.w, to);
     }
   }
   return 0;
@@ -67,8 +69,8 @@ uint32_t RunInput(const NetCLInferInf& run, const Step& step, Net* net) {
   }
   const Tensor& tensor = *net->layers[static_cast<size_t>(step.layer)].out;
   form.planes.resize(static_cast<size_t>(tensor.Size()));
-  const uint32_t code = picture->elemType == kFloats ? ReadFloats(*picture, tensor, &form)
-                                                     : ReadBytes(*picture, tensor, &form);
+  const uint32_t code =
+      picture->elemType == kFloats ? ReadFloats(*picture, tensor, &form) : ReadBytes(*picture, tensor, &form);
   if (code != 0) return code;
   const int64_t count = int64_t{tensor.w} * tensor.h;
   for (int64_t c = 0; c < tensor.c; ++c)
@@ -95,13 +97,14 @@ uint32_t RunDetections(const Step& step, Net* net) {
     const Code code = ReadTensor(in, values[i].data(), in.w, int64_t{in.w} * in.h, net);
     if (code != 0) return Log("ReadImg1: %d \n", code), kNoImage;
   }
-  const nn::DetectionForm form = {layer.Int(0), layer.Int(5), layer.Real(1), layer.Int(2),
-                                  layer.Int(3), layer.Real(4), 1};
+  const nn::DetectionForm form = {
+      layer.Int(0), layer.Int(5), layer.Real(1), layer.Int(2), layer.Int(3), layer.Real(4), 1};
   const int32_t priors = layer.in[2].w / 4;
   Tensor& out = *layer.out;
   std::vector<float> work(static_cast<size_t>(nn::DetectionWork(form, priors)));
   out.host.resize(static_cast<size_t>(out.Size()));
-  nn::FindDetections(form, {values[0].data(), values[1].data(), values[2].data(), values[2].data() + layer.in[2].w, priors},
+  nn::FindDetections(form,
+                     {values[0].data(), values[1].data(), values[2].data(), values[2].data() + layer.in[2].w, priors},
                      work.data(), out.host.data(), out.h);
   return 0;
 }
@@ -111,26 +114,29 @@ uint32_t RunStep(const NetCLInferInf& run, const Step& step, Net* net) {
     case Step::kLaunch:
       return static_cast<uint32_t>(net->device->Launch(step.kernel.get(), step.columns, step.rows, step.slices,
                                                        step.local[0] > 0 ? step.local : nullptr));
-    case Step::kInput: return RunInput(run, step, net);
-    case Step::kDetections: return RunDetections(step, net);
+    case Step::kInput:
+      return RunInput(run, step, net);
+    case Step::kDetections:
+      return RunDetections(step, net);
     case Step::kWrite: {
       const Tensor& out = *net->layers[static_cast<size_t>(step.layer)].out;
       return static_cast<uint32_t>(net->device->Write(net->images[static_cast<size_t>(out.image)].get(), out.Whole(),
                                                       step.halves.data(), out.w, int64_t{out.w} * out.h));
     }
-    default: return step.code;
+    default:
+      return step.code;
   }
 }
 
 uint32_t ReadResult(const Tensor& tensor, const NetImgInfCL& to, Net* net) {
   if (to.W != tensor.w || to.H != tensor.h || to.C != tensor.c || to.pitch < to.W || to.data == nullptr) {
-    Log("Net Output Size Maybe Wrong: W:%d H:%d C:%d W:%d H:%d C:%d \n", to.W, to.H, to.C, tensor.w, tensor.h, tensor.c);
+    Log("Net Output Size Maybe Wrong: W:%d H:%d C:%d W:%d H:%d C:%d \n", to.W, to.H, to.C, tensor.w, tensor.h,
+        tensor.c);
     return kOtherOutputSize;
   }
   float* out = static_cast<float*>(to.data);
   if (!tensor.host.empty()) {
-    for (int64_t y = 0; y < tensor.h; ++y)
-      std::copy_n(tensor.host.data() + y * tensor.w, tensor.w, out + y * to.pitch);
+    for (int64_t y = 0; y < tensor.h; ++y) std::copy_n(tensor.host.data() + y * tensor.w, tensor.w, out + y * to.pitch);
     return 0;
   }
   const Code code = ReadTensor(tensor, out, to.pitch, to.plane, net);
@@ -150,7 +156,8 @@ uint32_t ReadResults(const NetCLInferInf& run, Net* net) {
     const NetImgInfCL& to = run.outputs[i];
     const int32_t id = nn::FindName(words.outputs, count, to.name, sizeof to.name);
     if (id < 0) return Log("Get Net Output ImgID Err!\n"), kOutputFailed;
-    const auto result = std::find_if(net->results.begin(), net->results.end(), [=](const Tensor* t) { return t->id == id; });
+    const auto result =
+        std::find_if(net->results.begin(), net->results.end(), [=](const Tensor* t) { return t->id == id; });
     if (result == net->results.end()) {  // the caller's buffer stays as it is
       Log("Cant Find Matching Output Image: %.32s \n", to.name);
       continue;
@@ -169,7 +176,8 @@ uint32_t RunNet(const NetCLInferInf& run, Net* net) {
     if (code == 0) continue;
     const Layer& layer = net->layers[static_cast<size_t>(step.layer)];
     if (layer.kind->frontError != nullptr) Log("%s Err %x \n", layer.kind->frontError, code);
-    Log("pfLayerFunc ERR , iLayerIdx: %d , Layer ERR: %d %d ### %x \n", layer.index, layer.index, layer.words.kind, code);
+    Log("pfLayerFunc ERR , iLayerIdx: %d , Layer ERR: %d %d ### %x \n", layer.index, layer.index, layer.words.kind,
+        code);
     return code;
   }
   if (run.nOut < 1) return static_cast<uint32_t>(net->device->Finish());

@@ -67,14 +67,14 @@ struct InputForm {
 struct Step {
   enum Kind { kLaunch, kInput, kWrite, kDetections, kFail } kind;
   int32_t layer;
-  int32_t label = 0;               // kInput: which form; kFail: unused
+  int32_t label = 0;  // kInput: which form; kFail: unused
   Program program = kPad;
   Arguments arguments;
   int32_t columns = 0, rows = 0, slices = 0;
-  int32_t local[3] = {};           // from the model; 0: the device chooses
+  int32_t local[3] = {};  // from the model; 0: the device chooses
   Owned kernel;
-  std::vector<uint16_t> halves;    // kWrite: what an image holds in every pass
-  uint32_t code = 0;               // kFail
+  std::vector<uint16_t> halves;  // kWrite: what an image holds in every pass
+  uint32_t code = 0;             // kFail
 };
 
 struct Net {
@@ -82,13 +82,13 @@ struct Net {
   nn::Description words = {};
   std::vector<Tensor> tensors;
   std::vector<Layer> layers;
-  std::vector<Owned> images;       // by number; the first is empty
+  std::vector<Owned> images;  // by number; the first is empty
   int64_t imageBytes = 0;
   std::vector<Owned> extras;
   std::vector<InputForm> inputs;
   std::vector<Step> steps;
   std::vector<const Tensor*> results;
-  std::vector<float> localSizes;      // three a launch, when the description ends with them
+  std::vector<float> localSizes;  // three a launch, when the description ends with them
 };
 
 class WeightBlocks;
@@ -108,7 +108,7 @@ struct LayerKind {
 extern const LayerKind* const kLayerKinds[nn::kKinds];
 
 uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>* net);
-uint32_t PlanImages(Net* net);               // images, groups, and the steps
+uint32_t PlanImages(Net* net);  // images, groups, and the steps
 uint32_t RunNet(const NetCLInferInf& run, Net* net);
 
 // The layer after this one when it is an activation that runs along with it; else null.

@@ -17,14 +17,14 @@
 // How one input of a network is prepared: (value - mean) * norm.
 struct NetInpImgInfCL {
   uint32_t reserved1;
-  char name[32];        // as in the model
-  uint32_t hasMean;     // 1: subtract the mean
-  uint32_t hasNorm;     // 1: multiply by the norm
+  char name[32];     // as in the model
+  uint32_t hasMean;  // 1: subtract the mean
+  uint32_t hasNorm;  // 1: multiply by the norm
   uint32_t reserved2;
-  uint32_t meanShape;   // 0: one mean and one norm a channel
-  uint32_t pixelMode;   // 1: three bytes a pixel, channels in their order; 0x10002: the same, turned round; 4: grey
-  const float* mean;    // copied
-  const float* norm;    // copied
+  uint32_t meanShape;  // 0: one mean and one norm a channel
+  uint32_t pixelMode;  // 1: three bytes a pixel, channels in their order; 0x10002: the same, turned round; 4: grey
+  const float* mean;   // copied
+  const float* norm;   // copied
 };
 
 // A network to create.
@@ -44,8 +44,8 @@ struct NetImgInfCL {
   uint32_t elemType;  // 1: bytes, 116: floats; results are always floats
   char name[32];      // as in the model
   int32_t C, H, W;
-  int32_t pitch;      // elements from row to row
-  int64_t plane;      // elements from channel to channel
+  int32_t pitch;  // elements from row to row
+  int64_t plane;  // elements from channel to channel
   void* data;
 };
 

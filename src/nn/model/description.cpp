@@ -48,9 +48,17 @@ constexpr LayerForm kForms[kKinds] = {
 
 constexpr bool Known(Dialect dialect, int32_t kind) {
   switch (kind) {
-    case kRoiPool: case kNormalize: case kProposal:
+    case kRoiPool:
+    case kNormalize:
+    case kProposal:
       return dialect == Dialect::kCpu;
-    case kIntegral: case kUnpooling: case kStack: case kTranspose: case kInstanceNorm: case kDepthToSpace: case kTanH:
+    case kIntegral:
+    case kUnpooling:
+    case kStack:
+    case kTranspose:
+    case kInstanceNorm:
+    case kDepthToSpace:
+    case kTanH:
     case kResizeNearest:
       return dialect == Dialect::kGpu;
     default:
@@ -97,7 +105,11 @@ bool ReadTransposed(const LayerRecord& layer, int first, TensorRef* tensor) {
   const int64_t h = layer.Int(first + 3), w = layer.Int(first + 4);
   if (channels < 1 || h < 1 || w < 1 || channels > kMaxValues || h * w > kMaxValues || h * w * channels > kMaxValues)
     return false;
-  *tensor = {ref & 0xFFF, (ref >> 20) & 0xF, 3, static_cast<int32_t>(channels), static_cast<int32_t>(h),
+  *tensor = {ref & 0xFFF,
+             (ref >> 20) & 0xF,
+             3,
+             static_cast<int32_t>(channels),
+             static_cast<int32_t>(h),
              static_cast<int32_t>(w)};
   return true;
 }

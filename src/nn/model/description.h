@@ -17,13 +17,44 @@ enum class Dialect { kCpu, kGpu };
 
 // The layer's token is 0x5500 + kind.
 enum Kind : int32_t {
-  kBn, kConv, kDropOut, kEltwise, kFc, kLrn, kPooling, kRelu, kSoftmax, kDeconv, kInpImg, kConcat, kScale, kRoiPool,
-  kSigmoid, kUpSample = 16, kSlice, kNormalize, kFlatten, kDetectionOutput, kReshape, kIntegral, kPriorBox,
-  kShuffleChannel, kUnpooling, kPermute, kResizeBilinear, kProposal, kStack, kTranspose, kInstanceNorm = 32,
-  kDepthToSpace, kTanH, kResizeNearest = 36, kKinds
+  kBn,
+  kConv,
+  kDropOut,
+  kEltwise,
+  kFc,
+  kLrn,
+  kPooling,
+  kRelu,
+  kSoftmax,
+  kDeconv,
+  kInpImg,
+  kConcat,
+  kScale,
+  kRoiPool,
+  kSigmoid,
+  kUpSample = 16,
+  kSlice,
+  kNormalize,
+  kFlatten,
+  kDetectionOutput,
+  kReshape,
+  kIntegral,
+  kPriorBox,
+  kShuffleChannel,
+  kUnpooling,
+  kPermute,
+  kResizeBilinear,
+  kProposal,
+  kStack,
+  kTranspose,
+  kInstanceNorm = 32,
+  kDepthToSpace,
+  kTanH,
+  kResizeNearest = 36,
+  kKinds
 };
 
-constexpr int kMaxNames = 6;       // inputs or outputs of a network
+constexpr int kMaxNames = 6;  // inputs or outputs of a network
 constexpr int kMaxParameters = 18;
 constexpr int kTensorIds = 4096;
 constexpr int32_t kToken = 0x5500, kNamesMarker = 0xAAAA;

@@ -30,8 +30,10 @@ void UnpackPixels(const Packing& packing, const uint8_t* pixels, int64_t count, 
   for (int plane = 0; plane < packing.planes; ++plane) {
     float* to = planes + plane * pitch;
     const uint8_t* from = pixels + packing.byte[plane];
-    if (step == 1) for (int64_t i = 0; i < count; ++i) to[i] = from[i];
-    else for (int64_t i = 0; i < count; ++i) to[i] = from[i * step];
+    if (step == 1)
+      for (int64_t i = 0; i < count; ++i) to[i] = from[i];
+    else
+      for (int64_t i = 0; i < count; ++i) to[i] = from[i * step];
   }
 }
 

@@ -9,7 +9,7 @@ namespace nn {
 namespace {
 
 struct Sample {
-  int32_t first;         // of two neighbouring source samples
+  int32_t first;  // of two neighbouring source samples
   int16_t weight[2];
 };
 
@@ -58,8 +58,10 @@ void ResizeBytes(const uint8_t* from, int32_t channels, int32_t width, int32_t h
   for (int32_t y = 0; y < toHeight; ++y, to += values) {
     const Sample s = SampleAt(y, height, toHeight);
     if (s.first != held) {
-      if (s.first == held + 1) std::swap(upper, lower);
-      else across(s.first, upper);
+      if (s.first == held + 1)
+        std::swap(upper, lower);
+      else
+        across(s.first, upper);
       across(s.first + 1, lower);
       held = s.first;
     }

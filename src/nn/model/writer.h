@@ -27,13 +27,13 @@ struct Written {
 
 struct ConvForm {
   int out = 1;
-  int kernel = 1, kernelW = 0;      // 0: as high
+  int kernel = 1, kernelW = 0;  // 0: as high
   int stride = 1, strideW = 0;
   int dilation = 1, dilationW = 0;
-  int pad = 0;                      // on all sides
+  int pad = 0;                                   // on all sides
   int top = 0, bottom = 0, left = 0, right = 0;  // more of it
   int group = 1;
-  int padType = 0;                  // 1 repeats the edge; for tests, ours have zeros
+  int padType = 0;  // 1 repeats the edge; for tests, ours have zeros
 };
 
 struct PoolForm {
@@ -96,8 +96,9 @@ class Writer {
     const int h = (x.h + top + bottom - (f.kernel - 1) * f.dilation - 1) / f.stride + 1;
     const int w = (x.w + left + right - (kw - 1) * dw - 1) / sw + 1;
     const bool padded = top != 0 || bottom != 0 || left != 0 || right != 0;
-    return add(kConv, numbers({f.kernel, kw, f.stride, sw, f.dilation, dw, !bias.empty(), f.group, top, bottom, left,
-                               right, f.padType, padded, 0, 0}),
+    return add(kConv,
+               numbers({f.kernel, kw, f.stride, sw, f.dilation, dw, !bias.empty(), f.group, top, bottom, left, right,
+                        f.padType, padded, 0, 0}),
                {x}, {map(f.out, h, w)});
   }
   // Weights [input][output of the group][row][column] for framework 170; the pads cut the result.
@@ -110,9 +111,10 @@ class Writer {
     const int h = f.stride * (x.h - 1) + f.dilation * (f.kernel - 1) + 1 - top - bottom;
     const int w = sw * (x.w - 1) + dw * (kw - 1) + 1 - left - right;
     const bool cut = top != 0 || bottom != 0 || left != 0 || right != 0;
-    return add(kDeconv, numbers({f.kernel, kw, f.stride, sw, f.dilation, dw, !bias.empty(), f.group, top, bottom, left,
-                                 right, cut}),
-               {x}, {map(f.out, h, w)});
+    return add(
+        kDeconv,
+        numbers({f.kernel, kw, f.stride, sw, f.dilation, dw, !bias.empty(), f.group, top, bottom, left, right, cut}),
+        {x}, {map(f.out, h, w)});
   }
   TensorRef fc(const TensorRef& x, int out, const Floats& weights, const Floats& bias = {}) {
     expect(weights, int64_t{out} * x.c * x.h * x.w);
@@ -127,8 +129,9 @@ class Writer {
     const int h = f.global ? 1 : steps(x.h + f.top + f.bottom, f.window, f.stride);
     const int w = f.global ? 1 : steps(x.w + f.left + f.right, ww, sw);
     const bool padded = f.top != 0 || f.bottom != 0 || f.left != 0 || f.right != 0, cpu = dialect_ == Dialect::kCpu;
-    return add(kPooling, numbers({cpu ? sw : f.stride, cpu ? f.stride : sw, cpu ? ww : f.window, cpu ? f.window : ww,
-                                  f.global, f.top, f.bottom, f.left, f.right, f.padType, padded, f.average}),
+    return add(kPooling,
+               numbers({cpu ? sw : f.stride, cpu ? f.stride : sw, cpu ? ww : f.window, cpu ? f.window : ww, f.global,
+                        f.top, f.bottom, f.left, f.right, f.padType, padded, f.average}),
                {x}, {map(x.c, h, w)});
   }
   TensorRef eltwise(const std::vector<TensorRef>& in, Combine how, const Floats& factors = {}) {
@@ -181,15 +184,17 @@ class Writer {
                    const Floats& ratios = {}, bool flip = false, bool clip = false) {
     counted(sizes), counted(largest), counted(ratios);
     const int boxes = static_cast<int>(sizes.size() + largest.size() + ratios.size() * sizes.size() * (flip ? 2 : 1));
-    return add(kPriorBox, {count(sizes), count(largest), count(ratios), flip ? 1.0f : 0.0f, clip ? 1.0f : 0.0f, 0.1f,
-                           0.1f, 0.2f, 0.2f, -123, -123, -123, -123, 0.5f},
+    return add(kPriorBox,
+               {count(sizes), count(largest), count(ratios), flip ? 1.0f : 0.0f, clip ? 1.0f : 0.0f, 0.1f, 0.1f, 0.2f,
+                0.2f, -123, -123, -123, -123, 0.5f},
                {x, picture}, {table(2, x.h * x.w * boxes * 4)});
   }
   TensorRef detections(const TensorRef& offsets, const TensorRef& scores, const TensorRef& boxes, int classes,
                        float overlap = 0.45f, int perClass = 400, int keep = 200, float confidence = 0.3f) {
     const float k = static_cast<float>(perClass), all = static_cast<float>(keep), n = static_cast<float>(classes);
     const bool cpu = dialect_ == Dialect::kCpu;
-    return add(kDetectionOutput, cpu ? Floats{n, 0, overlap, k, all, confidence} : Floats{n, overlap, k, all, confidence, 0},
+    return add(kDetectionOutput,
+               cpu ? Floats{n, 0, overlap, k, all, confidence} : Floats{n, overlap, k, all, confidence, 0},
                {offsets, scores, boxes}, {table(keep, 6)});
   }
 
@@ -242,7 +247,8 @@ class Writer {
         std::string text = name.text;
         text.resize(2 * pairs);
         for (size_t j = 0; j < 2 * pairs; j += 2)
-          made.words.push_back(static_cast<float>(static_cast<uint8_t>(text[j]) + 256 * static_cast<uint8_t>(text[j + 1])));
+          made.words.push_back(
+              static_cast<float>(static_cast<uint8_t>(text[j]) + 256 * static_cast<uint8_t>(text[j + 1])));
       }
     }
     // Readers that look for tokens by their value alone must find no others.
@@ -286,7 +292,7 @@ class Writer {
   void check(size_t i, std::vector<const TensorRef*>* written) {
     const Line& layer = layers_[i];
     const std::string name = nn::FormOf(dialect_, layer.kind).name != nullptr ? nn::FormOf(dialect_, layer.kind).name
-                                                                             : "a kind of the other dialect";
+                                                                              : "a kind of the other dialect";
     if (name[0] == 'a') refuse("header: " + name);
     if (i == 0 && layer.kind != kInpImg) refuse("shapes: the first layer takes no picture");
     for (const TensorRef& x : layer.in) {
@@ -295,8 +301,8 @@ class Writer {
         refuse("shapes: " + name + " reads tensor " + std::to_string(x.id) + " otherwise than it was written");
     }
     const bool affine = layer.kind == kBn || layer.kind == kRelu || layer.kind == kSigmoid;
-    const bool inPlace = affine || layer.kind == kScale || layer.kind == kSoftmax || layer.kind == kDropOut ||
-                         layer.kind == kLrn;
+    const bool inPlace =
+        affine || layer.kind == kScale || layer.kind == kSoftmax || layer.kind == kDropOut || layer.kind == kLrn;
     for (const TensorRef& x : layer.outputs) {
       if (x.id >= kTensorIds) return refuse("limits: more than 4095 tensors");
       if (std::min({x.c, x.h, x.w}) < 1) refuse("shapes: " + name + " writes nothing");

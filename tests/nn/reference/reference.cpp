@@ -225,7 +225,8 @@ uint32_t Resize(const Layer& layer) {
     const int64_t y0 = std::min<int64_t>(in.h - 1, static_cast<int64_t>(fy));
     const int64_t x0 = std::min<int64_t>(in.w - 1, static_cast<int64_t>(fx));
     const float dy = fy - static_cast<float>(y0), dx = fx - static_cast<float>(x0);
-    At(out, c, y, x) = (1 - dy) * (1 - dx) * Padded(in, c, y0, x0, true) + (1 - dy) * dx * Padded(in, c, y0, x0 + 1, true) +
+    At(out, c, y, x) = (1 - dy) * (1 - dx) * Padded(in, c, y0, x0, true) +
+                       (1 - dy) * dx * Padded(in, c, y0, x0 + 1, true) +
                        dy * (1 - dx) * Padded(in, c, y0 + 1, x0, true) + dy * dx * Padded(in, c, y0 + 1, x0 + 1, true);
   });
   return 0;
@@ -262,8 +263,10 @@ uint32_t Parts(const Layer& layer) {
   for (int32_t i = 0; i < (kJoin ? layer.inputs : layer.outputs); ++i) {
     ForEach(parts[i], [&](int64_t c, int64_t y, int64_t x) {
       float &part = At(parts[i], c, y, x), &place = At(whole, c + shift[0], y + shift[1], x + shift[2]);
-      if (kJoin) place = part;
-      else part = place;
+      if (kJoin)
+        place = part;
+      else
+        part = place;
     });
     const int64_t size[] = {parts[i].c, parts[i].h, parts[i].w};
     shift[axis] += size[axis];
@@ -313,8 +316,33 @@ const Plain kConv(nn::kConv, Conv), kDeconv(nn::kDeconv, Deconv), kFc(nn::kFc, F
 
 // The first layer and the detector's last ones have one form only; their results are compared with known numbers.
 const LayerKind* const kPlainKinds[nn::kKinds] = {
-    &kBn, &kConv, &kDropOut, &kEltwise, &kFc, &kLrn, &kPooling, &kRelu, &kSoftmax, &kDeconv, &nncpu::kInpImgLayer,
-    &kConcat, &kScale, &nncpu::kRoiPoolLayer, &kSigmoid, nullptr, &kUpSample, &kSlice, &kNormalize, &kFlatten,
-    &nncpu::kDetectionOutputLayer, &kReshape, nullptr, &nncpu::kPriorBoxLayer, &kShuffle, nullptr, &kPermute, &kResize,
+    &kBn,
+    &kConv,
+    &kDropOut,
+    &kEltwise,
+    &kFc,
+    &kLrn,
+    &kPooling,
+    &kRelu,
+    &kSoftmax,
+    &kDeconv,
+    &nncpu::kInpImgLayer,
+    &kConcat,
+    &kScale,
+    &nncpu::kRoiPoolLayer,
+    &kSigmoid,
+    nullptr,
+    &kUpSample,
+    &kSlice,
+    &kNormalize,
+    &kFlatten,
+    &nncpu::kDetectionOutputLayer,
+    &kReshape,
+    nullptr,
+    &nncpu::kPriorBoxLayer,
+    &kShuffle,
+    nullptr,
+    &kPermute,
+    &kResize,
     &nncpu::kProposalLayer,
 };

@@ -10,8 +10,11 @@ namespace {
 
 struct Words : KernelWords {
   explicit Words(const Layer& layer)
-      : KernelWords(layer), padType(layer.Int(12)), padded(layer.Int(13) == 1),
-        padValue(static_cast<float>(layer.Int(14))), wholePlane(layer.Int(15) == 1) {}
+      : KernelWords(layer),
+        padType(layer.Int(12)),
+        padded(layer.Int(13) == 1),
+        padValue(static_cast<float>(layer.Int(14))),
+        wholePlane(layer.Int(15) == 1) {}
   int32_t padType;  // 0: padValue, 1: the edge again
   bool padded;
   float padValue;
@@ -63,9 +66,8 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
 uint32_t Shape(const Layer& layer) {
   const Words k(layer);
   const Tensor &in = *layer.in, &out = *layer.out;
-  if ((out.dims == 1 && k.wholePlane) ||
-      (out.h == Steps(in.h, k.top, k.bottom, k.kernelH, k.dilationH, k.strideH) &&
-       out.w == Steps(in.w, k.left, k.right, k.kernelW, k.dilationW, k.strideW)))
+  if ((out.dims == 1 && k.wholePlane) || (out.h == Steps(in.h, k.top, k.bottom, k.kernelH, k.dilationH, k.strideH) &&
+                                          out.w == Steps(in.w, k.left, k.right, k.kernelW, k.dilationW, k.strideW)))
     return 0;
   Log("CONV Feature-Map Size Err!\n");
   return kRavelBadModel;
@@ -109,10 +111,10 @@ uint32_t CheckRun(const Layer& layer, const Words& k) {
 // One axis of the input's copy. With a stride s the copy holds s short runs in place of a long one: samples 0, s, 2s
 // ..., then 1, s + 1 ..., so that neighbouring outputs always read neighbours. Only runs that a tap reads are there.
 struct Axis {
-  int64_t size, before;              // of the input
+  int64_t size, before;  // of the input
   int64_t kernel, stride, dilation;
-  int64_t steps;                     // outputs
-  int64_t length = 0, runs = 0;      // of the copy
+  int64_t steps;                 // outputs
+  int64_t length = 0, runs = 0;  // of the copy
 
   Axis(int64_t size, int64_t before, int64_t kernel, int64_t stride, int64_t dilation, int64_t steps)
       : size(size), before(before), kernel(kernel), stride(stride), dilation(dilation), steps(steps) {

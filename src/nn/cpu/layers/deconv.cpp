@@ -82,7 +82,9 @@ uint32_t CheckRun(const Layer& layer, const Words& k) {
 // Adds one tap's plane to the output, as far as it lies inside.
 void AddTap(const Words& k, const Tensor& in, const float* tap, int64_t shiftY, int64_t shiftX, const Tensor& out,
             float* plane) {
-  const auto firstInside = [](int64_t shift, int64_t stride) { return shift >= 0 ? 0 : (-shift + stride - 1) / stride; };
+  const auto firstInside = [](int64_t shift, int64_t stride) {
+    return shift >= 0 ? 0 : (-shift + stride - 1) / stride;
+  };
   const int64_t firstX = firstInside(shiftX, k.strideW);
   const int64_t endX = std::min<int64_t>(in.w, out.w > shiftX ? (out.w - shiftX + k.strideW - 1) / k.strideW : 0);
   for (int64_t y = firstInside(shiftY, k.strideH); y < in.h && y * k.strideH + shiftY < out.h; ++y) {

@@ -31,9 +31,7 @@ bool Misshaped(const Layer& layer) {
   return false;
 }
 
-int64_t Scratch(const Layer& layer) {
-  return layer.Int(0) == kProduct && Misshaped(layer) ? layer.out->Size() : 0;
-}
+int64_t Scratch(const Layer& layer) { return layer.Int(0) == kProduct && Misshaped(layer) ? layer.out->Size() : 0; }
 
 // Smaller maps are centred and their edges repeated.
 uint32_t Product(const Layer& layer) {

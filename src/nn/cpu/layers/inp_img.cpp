@@ -82,8 +82,7 @@ uint32_t ReadPlanes(const NetImgInf& picture, const Tensor& out) {
   }
   if (picture.c < static_cast<uint32_t>(out.c)) return 580;
   const Value* from = static_cast<const Value*>(picture.data);
-  for (int64_t c = 0; c < out.c; ++c, from += out.Plane())
-    std::copy_n(from, out.Plane(), out.data + c * out.pitch);
+  for (int64_t c = 0; c < out.c; ++c, from += out.Plane()) std::copy_n(from, out.Plane(), out.data + c * out.pitch);
   return 0;
 }
 

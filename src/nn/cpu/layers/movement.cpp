@@ -19,13 +19,26 @@ struct Cut {
 
 bool CutOf(const Tensor& tensor, int32_t axis, Cut* cut) {
   switch (axis) {
-    case 256: *cut = {1, tensor.w, false}; return tensor.dims == 1;
-    case 512: *cut = {1, tensor.Plane(), false}; return tensor.dims == 2;
-    case 513: *cut = {tensor.h, tensor.w, false}; return tensor.dims == 2;
-    case 768: *cut = {1, tensor.Size(), true}; return tensor.dims == 3;
-    case 769: *cut = {1, tensor.Plane(), false}; return tensor.dims == 3;
-    case 770: *cut = {tensor.h, tensor.w, false}; return tensor.dims == 3;
-    default: return false;
+    case 256:
+      *cut = {1, tensor.w, false};
+      return tensor.dims == 1;
+    case 512:
+      *cut = {1, tensor.Plane(), false};
+      return tensor.dims == 2;
+    case 513:
+      *cut = {tensor.h, tensor.w, false};
+      return tensor.dims == 2;
+    case 768:
+      *cut = {1, tensor.Size(), true};
+      return tensor.dims == 3;
+    case 769:
+      *cut = {1, tensor.Plane(), false};
+      return tensor.dims == 3;
+    case 770:
+      *cut = {tensor.h, tensor.w, false};
+      return tensor.dims == 3;
+    default:
+      return false;
   }
 }
 
@@ -55,8 +68,10 @@ void MoveParts(const Tensor* parts, int32_t count, const Tensor& whole, int32_t 
         Cut piece;
         CutOf(parts[j], axis, &piece);
         float* part = parts[j].data + c * parts[j].pitch + i * piece.inner;
-        if (kJoin) Copy(part, piece.inner, place);
-        else Copy(place, piece.inner, part);
+        if (kJoin)
+          Copy(part, piece.inner, place);
+        else
+          Copy(place, piece.inner, part);
         place += piece.inner;
       }
     }

@@ -11,9 +11,15 @@ namespace {
 
 struct Words {
   explicit Words(const Layer& layer)
-      : strideW(layer.Int(0)), strideH(layer.Int(1)), kernelW(layer.Int(2)), kernelH(layer.Int(3)),
-        global(layer.Int(4) == 1), pads{layer.Int(5), layer.Int(6), layer.Int(7), layer.Int(8), layer.Int(9), 0.0f},
-        padFlag(layer.Int(10) == 1), padded(padFlag && layer.framework != 187), method(layer.Int(11)) {}
+      : strideW(layer.Int(0)),
+        strideH(layer.Int(1)),
+        kernelW(layer.Int(2)),
+        kernelH(layer.Int(3)),
+        global(layer.Int(4) == 1),
+        pads{layer.Int(5), layer.Int(6), layer.Int(7), layer.Int(8), layer.Int(9), 0.0f},
+        padFlag(layer.Int(10) == 1),
+        padded(padFlag && layer.framework != 187),
+        method(layer.Int(11)) {}
   int32_t strideW, strideH, kernelW, kernelH;
   bool global;
   Pads pads;
@@ -223,7 +229,6 @@ uint32_t Run(const Layer& layer) {
 
 }  // namespace
 
-const LayerKind kPoolingLayer = {
-    .planWord = "Pool", .check = Check, .shape = Shape, .scratch = Scratch, .run = Run};
+const LayerKind kPoolingLayer = {.planWord = "Pool", .check = Check, .shape = Shape, .scratch = Scratch, .run = Run};
 
 }  // namespace nncpu

@@ -9,8 +9,14 @@ namespace {
 
 struct Words {
   explicit Words(const Layer& layer)
-      : stride(layer.Int(0)), base(layer.Int(1)), compared(layer.Int(2)), kept(layer.Int(3)), overlap(layer.Real(4)),
-        smallest(layer.Int(5)), ratios(layer.Int(6)), scales(layer.Int(7)) {}
+      : stride(layer.Int(0)),
+        base(layer.Int(1)),
+        compared(layer.Int(2)),
+        kept(layer.Int(3)),
+        overlap(layer.Real(4)),
+        smallest(layer.Int(5)),
+        ratios(layer.Int(6)),
+        scales(layer.Int(7)) {}
   int32_t stride, base;
   int32_t compared, kept;  // regions before and after overlapping ones are dropped
   float overlap;
@@ -95,8 +101,7 @@ uint32_t RunProposal(const Layer& layer) {
   int64_t kept = 0;
   for (int64_t i = 0; i < count && kept < most; ++i) {
     bool stays = true;
-    for (int64_t j = 0; j < kept && stays; ++j)
-      stays = !(nn::OverlapOf(items[i].box, items[j].box, 1.0f) > k.overlap);
+    for (int64_t j = 0; j < kept && stays; ++j) stays = !(nn::OverlapOf(items[i].box, items[j].box, 1.0f) > k.overlap);
     if (stays) items[kept++] = items[i];
   }
   std::fill_n(layer.out->data, layer.out->Plane(), 0.0f);
@@ -117,8 +122,8 @@ struct Bin {
     const int64_t extent = std::max<int64_t>(int64_t{high} - low + 1, 1);
     const float step = static_cast<float>(extent) / static_cast<float>(cells);
     first = std::clamp<int64_t>(int64_t{low} + SaturatingTruncate<int32_t>(static_cast<float>(i) * step), 0, size);
-    end = std::clamp<int64_t>(
-        int64_t{low} + SaturatingTruncate<int32_t>(std::ceil(step * static_cast<float>(i + 1))), 0, size);
+    end = std::clamp<int64_t>(int64_t{low} + SaturatingTruncate<int32_t>(std::ceil(step * static_cast<float>(i + 1))),
+                              0, size);
   }
   bool Empty() const { return end <= first; }
 };
@@ -144,9 +149,8 @@ uint32_t RunRoi(const Layer& layer) {
     for (int32_t y = 0; y < out.h; ++y) {
       const Bin rows(corner[1], corner[3], out.h, y, map.h);
       for (int32_t x = 0; x < out.w; ++x)
-        out.data[c * out.pitch + int64_t{y} * out.w + x] =
-            PoolBin(map.data + c * map.pitch, map.w, rows, Bin(corner[0], corner[2], out.w, x, map.w),
-                    layer.Int(0) == 0);
+        out.data[c * out.pitch + int64_t{y} * out.w + x] = PoolBin(
+            map.data + c * map.pitch, map.w, rows, Bin(corner[0], corner[2], out.w, x, map.w), layer.Int(0) == 0);
     }
   }
   return 0;

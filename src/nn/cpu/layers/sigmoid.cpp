@@ -21,7 +21,6 @@ uint32_t Run(const Layer& layer) {
 
 }  // namespace
 
-const LayerKind kSigmoidLayer = {
-    .planWord = "Sigmoid", .shapeWord = "Sigmoid", .place = Place::kFramework, .run = Run};
+const LayerKind kSigmoidLayer = {.planWord = "Sigmoid", .shapeWord = "Sigmoid", .place = Place::kFramework, .run = Run};
 
 }  // namespace nncpu

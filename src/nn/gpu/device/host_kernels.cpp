@@ -24,14 +24,13 @@ using std::tanh;
 
 HostProgram Find(int program) {
   static constexpr HostProgram programs[kPrograms] = {
-#define PROGRAM(name, body, ...)                                                          \
-  [](const HostArguments& k, int32_t columns, int32_t row, int32_t slice) {               \
-    const HostImage &a = k.a, &b = k.b, &out = k.out;                                     \
-    const HostWeights w = k.w;                                                            \
-    const float *u = k.u, *v = k.v, *f = k.f;                                             \
-    const int32_t* p = k.p;                                                               \
-    for (Item it = {0, row, slice}; it.column < columns; it.column += kStep)              \
-      body(PASS __VA_OPT__(, ) __VA_ARGS__);                                              \
+#define PROGRAM(name, body, ...)                                                                                    \
+  [](const HostArguments& k, int32_t columns, int32_t row, int32_t slice) {                                         \
+    const HostImage &a = k.a, &b = k.b, &out = k.out;                                                               \
+    const HostWeights w = k.w;                                                                                      \
+    const float *u = k.u, *v = k.v, *f = k.f;                                                                       \
+    const int32_t* p = k.p;                                                                                         \
+    for (Item it = {0, row, slice}; it.column < columns; it.column += kStep) body(PASS __VA_OPT__(, ) __VA_ARGS__); \
   },
 #include "nn/gpu/device/programs.inc"
 #undef PROGRAM

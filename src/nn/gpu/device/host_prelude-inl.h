@@ -89,20 +89,22 @@ HWY_INLINE void Spread(float* list, int step, Vector value) {
 #define HELPER static HWY_INLINE
 #define BODY static HWY_INLINE void
 #define UNROLL _Pragma("GCC unroll 32")
-#define ARGS                                                                                                   \
-  [[maybe_unused]] const Item &it, [[maybe_unused]] const HostImage &a, [[maybe_unused]] const HostImage &b,   \
-      [[maybe_unused]] const HostImage &out, [[maybe_unused]] const HostWeights &w,                            \
-      [[maybe_unused]] const float *u, [[maybe_unused]] const float *v, [[maybe_unused]] const int32_t *p,     \
-      [[maybe_unused]] const float *f
+#define ARGS                                                                                                         \
+  [[maybe_unused]] const Item &it, [[maybe_unused]] const HostImage &a, [[maybe_unused]] const HostImage &b,         \
+      [[maybe_unused]] const HostImage &out, [[maybe_unused]] const HostWeights &w, [[maybe_unused]] const float *u, \
+      [[maybe_unused]] const float *v, [[maybe_unused]] const int32_t *p, [[maybe_unused]] const float *f
 #define PASS it, a, b, out, w, u, v, p, f
 #define COL it.column
 #define GY it.row
 #define GZ it.slice
 #define SPLAT(x) Splat(x)
-#define MAD(x, y, z) Vector{hn::MulAdd((x).raw, (y).raw, (z).raw)}
+#define MAD(x, y, z) \
+  Vector { hn::MulAdd((x).raw, (y).raw, (z).raw) }
 #define MADS(x, s, z) MAD(x, Splat(s), z)
-#define MIN4(x, y) Vector{hn::Min((x).raw, (y).raw)}
-#define MAX4(x, y) Vector{hn::Max((x).raw, (y).raw)}
+#define MIN4(x, y) \
+  Vector { hn::Min((x).raw, (y).raw) }
+#define MAX4(x, y) \
+  Vector { hn::Max((x).raw, (y).raw) }
 #define EVEN(x, y) Even(x, y)
 #define KEEP(x, first, end, other) Keep(x, first, end, other)
 #define RD(image, x, y, c) Read(image, x, y, c)

@@ -1,6 +1,4 @@
 // The OpenCL device.
-#include "nn/gpu/device/opencl_api.h"
-
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -11,6 +9,7 @@
 #include <vector>
 
 #include "nn/gpu/device/half.h"
+#include "nn/gpu/device/opencl_api.h"
 #include "nn/gpu/net.h"
 
 namespace nngpu {
@@ -171,8 +170,8 @@ class OpenCl : public Device {
     const float zeros[4] = {};
     const size_t region[] = {Texels(extent.columns), static_cast<size_t>(extent.rows),
                              static_cast<size_t>(extent.slices)};
-    return Report("clEnqueueFillImage", api_.EnqueueFillImage(queue_, MemoryOf(image->get()), zeros, kOrigin, region, 0,
-                                                              nullptr, nullptr));
+    return Report("clEnqueueFillImage",
+                  api_.EnqueueFillImage(queue_, MemoryOf(image->get()), zeros, kOrigin, region, 0, nullptr, nullptr));
   }
 
   Code MakeWeights(const float* values, int32_t length, int32_t rows, Owned* weights) override {
@@ -215,8 +214,10 @@ class OpenCl : public Device {
       program = api_.CreateProgramWithSource(context_, 1, &source, &length, &code);
       if (Report("clCreateProgramWithSource", code) != 0) return code;
       code = api_.BuildProgram(program, 1, &device_, kOptions, nullptr, nullptr);
-      if (code != 0) LogBuild(program);
-      else if (!any_) KeepBinary(program, &binary);
+      if (code != 0)
+        LogBuild(program);
+      else if (!any_)
+        KeepBinary(program, &binary);
     }
     if (program_ != nullptr) api_.ReleaseProgram(program_);
     program_ = program;
@@ -235,7 +236,7 @@ class OpenCl : public Device {
     // What a program does not read is an empty image or vector.
     const auto image = [&](Object* object) { return MemoryOf(object != nullptr ? object : nothing_.get()); };
     const auto vector = [&](Object* object) { return MemoryOf(object != nullptr ? object : no_floats_.get()); };
-    const Handle arguments[] = {image(from.a), image(from.b), image(from.out), image(from.w),
+    const Handle arguments[] = {image(from.a),  image(from.b),  image(from.out),       image(from.w),
                                 vector(from.u), vector(from.v), made->integers.memory, made->floats.memory};
     for (uint32_t i = 0; i < 8; ++i) code |= api_.SetKernelArg(made->kernel, i, sizeof(Handle), &arguments[i]);
     if (code != 0) return Log("Error: setting argument.\n"), code;
@@ -276,8 +277,8 @@ class OpenCl : public Device {
   Code Read(Object* object, Extent part, float* to, int64_t pitch, int64_t slice) override {
     const size_t region[] = {Texels(part.columns), static_cast<size_t>(part.rows), static_cast<size_t>(part.slices)};
     std::vector<uint16_t> halves(region[0] * 4 * region[1] * region[2]);
-    const Code code = api_.EnqueueReadImage(queue_, MemoryOf(object), 1, kOrigin, region, 0, 0, halves.data(), 0,
-                                            nullptr, nullptr);
+    const Code code =
+        api_.EnqueueReadImage(queue_, MemoryOf(object), 1, kOrigin, region, 0, 0, halves.data(), 0, nullptr, nullptr);
     if (code != 0) return Log("Error: clEnqueueReadImage failed! iRslt = %d\n", code), code;
     const uint16_t* from = halves.data();
     for (int64_t c = 0; c < part.slices; ++c)

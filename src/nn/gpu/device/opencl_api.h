@@ -28,7 +28,8 @@ struct OpenClApi {
   Handle (*CreateContext)(const intptr_t*, uint32_t, const Handle*, void*, void*, int32_t*);
   Handle (*CreateCommandQueue)(Handle, Handle, uint64_t, int32_t*);
   Handle (*CreateProgramWithSource)(Handle, uint32_t, const char**, const size_t*, int32_t*);
-  Handle (*CreateProgramWithBinary)(Handle, uint32_t, const Handle*, const size_t*, const uint8_t**, int32_t*, int32_t*);
+  Handle (*CreateProgramWithBinary)(Handle, uint32_t, const Handle*, const size_t*, const uint8_t**, int32_t*,
+                                    int32_t*);
   int32_t (*BuildProgram)(Handle, uint32_t, const Handle*, const char*, void*, void*);
   int32_t (*GetProgramInfo)(Handle, uint32_t, size_t, void*, size_t*);
   int32_t (*GetProgramBuildInfo)(Handle, Handle, uint32_t, size_t, void*, size_t*);
@@ -36,7 +37,8 @@ struct OpenClApi {
   int32_t (*SetKernelArg)(Handle, uint32_t, size_t, const void*);
   Handle (*CreateBuffer)(Handle, uint64_t, size_t, void*, int32_t*);
   Handle (*CreateImage)(Handle, uint64_t, const ImageFormat*, const ImageForm*, void*, int32_t*);
-  int32_t (*EnqueueFillImage)(Handle, Handle, const void*, const size_t*, const size_t*, uint32_t, const Handle*, Handle*);
+  int32_t (*EnqueueFillImage)(Handle, Handle, const void*, const size_t*, const size_t*, uint32_t, const Handle*,
+                              Handle*);
   int32_t (*EnqueueWriteImage)(Handle, Handle, uint32_t, const size_t*, const size_t*, size_t, size_t, const void*,
                                uint32_t, const Handle*, Handle*);
   int32_t (*EnqueueReadImage)(Handle, Handle, uint32_t, const size_t*, const size_t*, size_t, size_t, void*, uint32_t,
@@ -57,8 +59,8 @@ const OpenClApi* LoadOpenCl();
 // For tests: this library in its place, and a fresh trust in GPUs. Null goes back. It must live as long as its devices.
 void UseOpenCl(const OpenClApi* api);
 
-// The first device that can hold our images and passes a trial; else null, and the log says why. `any`: also one that is
-// no GPU.
+// The first device that can hold our images and passes a trial; else null, and the log says why. `any`: also one that
+// is no GPU.
 std::shared_ptr<Device> MakeOpenClDevice(const OpenClApi& api, bool any);
 
 }  // namespace nngpu

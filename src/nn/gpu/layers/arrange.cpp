@@ -64,7 +64,8 @@ uint32_t BuildDepthSpace(const Layer& layer, const Layer*, Builder* builder) {
   const Tensor &deep = toSpace ? in : out, &wide = toSpace ? out : in;
   if (wide.h == 2 * deep.h && wide.w == 2 * deep.w && deep.c == 4 * wide.c)
     return Reorder(layer, toSpace ? kToSpace : kToDepth, builder);
-  Log("Error: unsupported block size = %d in %s!\n", wide.h / deep.h, toSpace ? "rvDepthToSpaceExe" : "rvSpaceToDepthExe");
+  Log("Error: unsupported block size = %d in %s!\n", wide.h / deep.h,
+      toSpace ? "rvDepthToSpaceExe" : "rvSpaceToDepthExe");
   return kOutputFailed;
 }
 
@@ -88,17 +89,23 @@ uint32_t BuildShuffle(const Layer& layer, const Layer*, Builder* builder) {
 
 }  // namespace
 
-const LayerKind kReshapeLayer = {.planError = "RV_RESHAPE_LAYER", .frontError = "rvReshapeInter_cl",
-                                 .build = BuildReshape};
-const LayerKind kFlattenLayer = {.planError = "rvSetFlattenOutImg_cl", .frontError = "rvFlattenInter_cl",
-                                 .shape = SameSize, .build = BuildFlatten};
-const LayerKind kPermuteLayer = {.planError = "rvSetPermuteOutImg_cl", .frontError = "rvPermuteInter_cl",
-                                 .shape = PermuteShape, .build = BuildPermute};
-const LayerKind kDepthToSpaceLayer = {.planError = "RV_DEPTHTOSPACE_LAYER", .frontError = "rvDepthToSpaceInter_cl",
-                                      .build = BuildDepthSpace};
-const LayerKind kTransposeLayer = {.planError = "RV_TRANSPOSE_LAYER", .frontError = "rvTransposeInter_cl",
-                                   .shape = SameShape, .build = BuildTranspose};
-const LayerKind kChnlShuffleLayer = {.planError = "rvSetChnlShuffleOutImg", .frontError = "rvChnlShuffleInter_cl",
-                                     .shape = SameShape, .build = BuildShuffle};
+const LayerKind kReshapeLayer = {
+    .planError = "RV_RESHAPE_LAYER", .frontError = "rvReshapeInter_cl", .build = BuildReshape};
+const LayerKind kFlattenLayer = {
+    .planError = "rvSetFlattenOutImg_cl", .frontError = "rvFlattenInter_cl", .shape = SameSize, .build = BuildFlatten};
+const LayerKind kPermuteLayer = {.planError = "rvSetPermuteOutImg_cl",
+                                 .frontError = "rvPermuteInter_cl",
+                                 .shape = PermuteShape,
+                                 .build = BuildPermute};
+const LayerKind kDepthToSpaceLayer = {
+    .planError = "RV_DEPTHTOSPACE_LAYER", .frontError = "rvDepthToSpaceInter_cl", .build = BuildDepthSpace};
+const LayerKind kTransposeLayer = {.planError = "RV_TRANSPOSE_LAYER",
+                                   .frontError = "rvTransposeInter_cl",
+                                   .shape = SameShape,
+                                   .build = BuildTranspose};
+const LayerKind kChnlShuffleLayer = {.planError = "rvSetChnlShuffleOutImg",
+                                     .frontError = "rvChnlShuffleInter_cl",
+                                     .shape = SameShape,
+                                     .build = BuildShuffle};
 
 }  // namespace nngpu

@@ -157,13 +157,23 @@ uint32_t BuildSlice(const Layer& layer, const Layer*, Builder* builder) {
 
 }  // namespace
 
-const LayerKind kEltwiseLayer = {.loadError = "rvEltwise", .planError = "rvSetEltOutImg_cl",
-                                 .frontError = "rvEltwiseInter_cl", .load = LoadEltwise, .shape = EltwiseShape,
-                                 .spares = FoldSpares, .build = BuildEltwise};
-const LayerKind kConcatLayer = {.planError = "rvSetConcOutImg", .frontError = "rvConcatInter_cl", .shape = AtLeastTwo,
-                                .spares = FoldSpares, .build = BuildConcat};
-const LayerKind kStackLayer = {.planError = "rvSetStackOutImg", .frontError = "rvStackInter_cl", .shape = AtLeastTwo,
-                               .spares = FoldSpares, .build = BuildStack};
+const LayerKind kEltwiseLayer = {.loadError = "rvEltwise",
+                                 .planError = "rvSetEltOutImg_cl",
+                                 .frontError = "rvEltwiseInter_cl",
+                                 .load = LoadEltwise,
+                                 .shape = EltwiseShape,
+                                 .spares = FoldSpares,
+                                 .build = BuildEltwise};
+const LayerKind kConcatLayer = {.planError = "rvSetConcOutImg",
+                                .frontError = "rvConcatInter_cl",
+                                .shape = AtLeastTwo,
+                                .spares = FoldSpares,
+                                .build = BuildConcat};
+const LayerKind kStackLayer = {.planError = "rvSetStackOutImg",
+                               .frontError = "rvStackInter_cl",
+                               .shape = AtLeastTwo,
+                               .spares = FoldSpares,
+                               .build = BuildStack};
 const LayerKind kSliceLayer = {.frontError = "rvSliceInter_cl", .build = BuildSlice};
 
 }  // namespace nngpu

@@ -8,9 +8,18 @@ constexpr uint32_t kNoConvolution = 0x1100004, kNoDeconvolution = 0x1100214;
 
 struct Words {
   explicit Words(const Layer& layer)
-      : kernelH(layer.Int(0)), kernelW(layer.Int(1)), strideH(layer.Int(2)), strideW(layer.Int(3)),
-        dilationH(layer.Int(4)), dilationW(layer.Int(5)), hasBias(layer.Int(6) == 1), groups(layer.Int(7)),
-        top(layer.Int(8)), bottom(layer.Int(9)), left(layer.Int(10)), right(layer.Int(11)) {}
+      : kernelH(layer.Int(0)),
+        kernelW(layer.Int(1)),
+        strideH(layer.Int(2)),
+        strideW(layer.Int(3)),
+        dilationH(layer.Int(4)),
+        dilationW(layer.Int(5)),
+        hasBias(layer.Int(6) == 1),
+        groups(layer.Int(7)),
+        top(layer.Int(8)),
+        bottom(layer.Int(9)),
+        left(layer.Int(10)),
+        right(layer.Int(11)) {}
   int32_t kernelH, kernelW, strideH, strideW, dilationH, dilationW;
   bool hasBias;
   int32_t groups, top, bottom, left, right;
@@ -24,8 +33,8 @@ struct Words {
            std::max({top, bottom, left, right}) < 4096;
   }
   bool Square(int kernel, int stride, int dilation) const {
-    return kernelH == kernel && kernelW == kernel && strideH == stride && strideW == stride &&
-           dilationH == dilation && dilationW == dilation;
+    return kernelH == kernel && kernelW == kernel && strideH == stride && strideW == stride && dilationH == dilation &&
+           dilationW == dilation;
   }
 };
 
@@ -87,11 +96,11 @@ struct Geometry {
 };
 
 constexpr Geometry kGeometries[] = {
-    {1, 1, 1, 1, true, true},  {1, 1, 2, 1, true, true},  {2, 2, 1, 1, true, false},  {2, 2, 2, 1, true, false},
-    {4, 4, 1, 1, true, false}, {4, 4, 2, 1, true, false}, {3, 3, 1, 1, true, true},   {3, 3, 2, 1, true, true},
-    {5, 5, 1, 1, true, true},  {5, 5, 2, 1, true, true},  {7, 7, 1, 1, true, true},   {7, 7, 2, 1, true, true},
-    {3, 3, 1, 2, true, true},  {3, 3, 1, 4, true, true},  {3, 3, 1, 8, true, false},  {3, 3, 1, 16, true, false},
-    {1, 3, 1, 1, true, true},  {3, 1, 1, 1, true, true},  {1, 7, 1, 1, true, false},  {7, 1, 1, 1, true, false},
+    {1, 1, 1, 1, true, true},  {1, 1, 2, 1, true, true},  {2, 2, 1, 1, true, false}, {2, 2, 2, 1, true, false},
+    {4, 4, 1, 1, true, false}, {4, 4, 2, 1, true, false}, {3, 3, 1, 1, true, true},  {3, 3, 2, 1, true, true},
+    {5, 5, 1, 1, true, true},  {5, 5, 2, 1, true, true},  {7, 7, 1, 1, true, true},  {7, 7, 2, 1, true, true},
+    {3, 3, 1, 2, true, true},  {3, 3, 1, 4, true, true},  {3, 3, 1, 8, true, false}, {3, 3, 1, 16, true, false},
+    {1, 3, 1, 1, true, true},  {3, 1, 1, 1, true, true},  {1, 7, 1, 1, true, false}, {7, 1, 1, 1, true, false},
     {1, 5, 1, 1, true, false}, {5, 1, 1, 1, true, false},
 };
 
@@ -103,9 +112,7 @@ const Geometry* FindGeometry(const Words& k) {
   return nullptr;
 }
 
-bool Depthwise(const Layer& layer, const Words& k) {
-  return k.groups == layer.in->c && layer.out->c % k.groups == 0;
-}
+bool Depthwise(const Layer& layer, const Words& k) { return k.groups == layer.in->c && layer.out->c % k.groups == 0; }
 
 // What the windows of all outputs cover. Depthwise layers of four usual forms are padded whatever their flag says.
 Extent Covered(const Layer& layer, const Words& k, Border* border) {
@@ -240,15 +247,16 @@ struct DeconvForm {
 };
 
 constexpr DeconvForm kDeconvForms[] = {
-    {2, 2, kDeconv2x2s2, true, true},  {3, 1, kDeconv3x3s1, true, true},     {3, 2, kDeconv3x3s2, true, true},
-    {3, 3, kDeconv3x3s3, true, false}, {4, 1, kDeconv4x4s1, true, true},     {4, 2, kDeconv4x4s2, true, true},
-    {4, 4, kDeconv4x4s4, true, true},  {8, 4, kDeconv8x8s4, true, true},     {8, 8, kDeconv8x8s8, true, true},
+    {2, 2, kDeconv2x2s2, true, true},    {3, 1, kDeconv3x3s1, true, true},       {3, 2, kDeconv3x3s2, true, true},
+    {3, 3, kDeconv3x3s3, true, false},   {4, 1, kDeconv4x4s1, true, true},       {4, 2, kDeconv4x4s2, true, true},
+    {4, 4, kDeconv4x4s4, true, true},    {8, 4, kDeconv8x8s4, true, true},       {8, 8, kDeconv8x8s8, true, true},
     {16, 8, kDeconv16x16s8, true, true}, {18, 18, kDeconv18x18s18, true, false},
 };
 
 const DeconvForm* FindDeconv(const Layer& layer, const Words& k) {
   const Tensor &in = *layer.in, &out = *layer.out;
-  const bool depthwise = k.groups == in.c && k.groups == out.c, half = in.c == 2 * int64_t{k.groups} && k.groups == out.c;
+  const bool depthwise = k.groups == in.c && k.groups == out.c,
+             half = in.c == 2 * int64_t{k.groups} && k.groups == out.c;
   for (const DeconvForm& form : kDeconvForms) {
     if (!k.Square(form.kernel, form.stride, 1)) continue;
     if (depthwise ? !form.depthwise : half ? form.program != kDeconv4x4s2 : !form.regular) break;

@@ -32,7 +32,8 @@ uint32_t LoadProduct(Layer* layer, WeightBlocks* blocks) {
     if (!blocks->Counted(expected, &weights, &count)) return kBadWeights;
     const int32_t run = Parts(static_cast<int32_t>(width), 4) * 4, length = static_cast<int32_t>(run * rows);
     std::vector<float> packed(static_cast<size_t>(outputs * length));
-    for (int64_t i = 0; i < outputs * rows; ++i) std::copy_n(weights.data() + i * width, width, packed.data() + i * run);
+    for (int64_t i = 0; i < outputs * rows; ++i)
+      std::copy_n(weights.data() + i * width, width, packed.data() + i * run);
     const Code code = blocks->device->MakeWeights(packed.data(), length, static_cast<int32_t>(outputs), &layer->w);
     if (code != 0) return Log("rvCreateFCCLMat ERR: %x \n", static_cast<uint32_t>(code)), static_cast<uint32_t>(code);
   }
@@ -112,13 +113,22 @@ uint32_t BuildDetections(const Layer& layer, const Layer*, Builder* builder) {
 }  // namespace
 
 const LayerKind kInpImgLayer = {.frontError = "rvInpImgInter_cl", .minInputs = 0, .build = BuildInput};
-const LayerKind kFcLayer = {.loadError = "rvFC", .planError = "rvSetFCOutImg_cl", .frontError = "rvInnerProductInter_cl",
-                            .load = LoadProduct, .build = BuildProduct};
-const LayerKind kPriorBoxLayer = {.loadError = "rvPriorBox", .planError = "rvSetPriorBoxOutImg_cl",
-                                  .frontError = "rvPriorBoxInter_cl", .minInputs = 2, .load = LoadPriors,
-                                  .shape = PriorShape, .build = BuildPriors};
+const LayerKind kFcLayer = {.loadError = "rvFC",
+                            .planError = "rvSetFCOutImg_cl",
+                            .frontError = "rvInnerProductInter_cl",
+                            .load = LoadProduct,
+                            .build = BuildProduct};
+const LayerKind kPriorBoxLayer = {.loadError = "rvPriorBox",
+                                  .planError = "rvSetPriorBoxOutImg_cl",
+                                  .frontError = "rvPriorBoxInter_cl",
+                                  .minInputs = 2,
+                                  .load = LoadPriors,
+                                  .shape = PriorShape,
+                                  .build = BuildPriors};
 const LayerKind kDetectionOutputLayer = {.planError = "rvSetDetectionOutputOutImg_cl",
-                                         .frontError = "rvDetectionOutput_c", .minInputs = 3, .shape = DetectionShape,
+                                         .frontError = "rvDetectionOutput_c",
+                                         .minInputs = 3,
+                                         .shape = DetectionShape,
                                          .build = BuildDetections};
 
 }  // namespace nngpu

@@ -160,7 +160,7 @@ uint32_t BuildInstanceNorm(const Layer& layer, const Layer*, Builder* builder) {
   };
   Object *means = builder->Spare(0), *distances = builder->Spare(1), *both = builder->Of(*layer.out);
   rows(1, nullptr, means);
-  whole(means, nullptr, both);      // the output's image is free until the end
+  whole(means, nullptr, both);  // the output's image is free until the end
   rows(2, both, distances);
   whole(means, distances, both);
   // Its values are copied out of the way before the output is written.
@@ -176,25 +176,39 @@ uint32_t BuildInstanceNorm(const Layer& layer, const Layer*, Builder* builder) {
 
 }  // namespace
 
-const LayerKind kBnLayer = {.loadError = "rvBN", .planError = "rvSetBNOutImg_cl", .frontError = "rvBatchNormInter_cl",
-                            .load = LoadBn, .shape = SameShape, .build = BuildBn};
-const LayerKind kScaleLayer = {.loadError = "rvScale", .planError = "rvSetScaleOutImg_cl",
-                               .frontError = "rvScaleInter_cl", .load = LoadScale, .shape = SameShape,
+const LayerKind kBnLayer = {.loadError = "rvBN",
+                            .planError = "rvSetBNOutImg_cl",
+                            .frontError = "rvBatchNormInter_cl",
+                            .load = LoadBn,
+                            .shape = SameShape,
+                            .build = BuildBn};
+const LayerKind kScaleLayer = {.loadError = "rvScale",
+                               .planError = "rvSetScaleOutImg_cl",
+                               .frontError = "rvScaleInter_cl",
+                               .load = LoadScale,
+                               .shape = SameShape,
                                .build = BuildScale};
 const LayerKind kDropOutLayer = {.frontError = "rvDropOutInter_cl", .build = BuildDropOut};
-const LayerKind kReluLayer = {.loadError = "rvRelu", .planError = "rvSetReluOutImg_cl",
-                              .frontError = "rvReluLayerInter_cl", .load = LoadRelu, .shape = SameShape,
+const LayerKind kReluLayer = {.loadError = "rvRelu",
+                              .planError = "rvSetReluOutImg_cl",
+                              .frontError = "rvReluLayerInter_cl",
+                              .load = LoadRelu,
+                              .shape = SameShape,
                               .build = BuildRelu};
-const LayerKind kSigmoidLayer = {.planError = "rvSetSigmoidOutImg_cl", .frontError = "rvSigmoidInter_cl",
-                                 .shape = SameShape, .build = BuildCurve};
-const LayerKind kTanHLayer = {.planError = "rvSetTanHOutImg_cl", .frontError = "rvTanHInter_cl", .shape = SameShape,
-                              .build = BuildCurve};
-const LayerKind kSoftMaxLayer = {.planError = "rvSetSoftOutImg_cl", .frontError = "rvSoftmaxInter_cl",
-                                 .shape = SameShape, .build = BuildSoftmax};
-const LayerKind kLrnLayer = {.planError = "rvSetLRNOutImg_cl", .frontError = "rvLrnInter_cl", .shape = SameShape,
-                             .build = BuildLrn};
-const LayerKind kInstanceNormLayer = {.loadError = "rvInstanceNorm", .planError = "RV_INSTANCENORM_LAYER",
-                                      .frontError = "rvInstanceNormInter_cl", .load = LoadInstanceNorm,
-                                      .shape = SameShape, .spares = InstanceNormSpares, .build = BuildInstanceNorm};
+const LayerKind kSigmoidLayer = {
+    .planError = "rvSetSigmoidOutImg_cl", .frontError = "rvSigmoidInter_cl", .shape = SameShape, .build = BuildCurve};
+const LayerKind kTanHLayer = {
+    .planError = "rvSetTanHOutImg_cl", .frontError = "rvTanHInter_cl", .shape = SameShape, .build = BuildCurve};
+const LayerKind kSoftMaxLayer = {
+    .planError = "rvSetSoftOutImg_cl", .frontError = "rvSoftmaxInter_cl", .shape = SameShape, .build = BuildSoftmax};
+const LayerKind kLrnLayer = {
+    .planError = "rvSetLRNOutImg_cl", .frontError = "rvLrnInter_cl", .shape = SameShape, .build = BuildLrn};
+const LayerKind kInstanceNormLayer = {.loadError = "rvInstanceNorm",
+                                      .planError = "RV_INSTANCENORM_LAYER",
+                                      .frontError = "rvInstanceNormInter_cl",
+                                      .load = LoadInstanceNorm,
+                                      .shape = SameShape,
+                                      .spares = InstanceNormSpares,
+                                      .build = BuildInstanceNorm};
 
 }  // namespace nngpu

@@ -8,9 +8,17 @@ namespace {
 
 struct Pool {
   explicit Pool(const Layer& layer)
-      : strideH(layer.Int(0)), strideW(layer.Int(1)), windowH(layer.Int(2)), windowW(layer.Int(3)),
-        global(layer.Int(4) == 1), top(layer.Int(5)), bottom(layer.Int(6)), left(layer.Int(7)), right(layer.Int(8)),
-        mode(layer.Int(11)), type(mode == 1 ? 0 : layer.Int(9)),
+      : strideH(layer.Int(0)),
+        strideW(layer.Int(1)),
+        windowH(layer.Int(2)),
+        windowW(layer.Int(3)),
+        global(layer.Int(4) == 1),
+        top(layer.Int(5)),
+        bottom(layer.Int(6)),
+        left(layer.Int(7)),
+        right(layer.Int(8)),
+        mode(layer.Int(11)),
+        type(mode == 1 ? 0 : layer.Int(9)),
         padded(layer.Int(10) == 1 && (top != 0 || bottom != 0 || left != 0 || right != 0)) {}
   int32_t strideH, strideW, windowH, windowW;
   bool global;
@@ -42,7 +50,8 @@ bool PoolShape(const Layer& layer) {
   const Pool k(layer);
   if (k.global) return true;
   if (!k.Sound()) return false;
-  const int32_t h = layer.in->h + (k.padded ? k.top + k.bottom : 0), w = layer.in->w + (k.padded ? k.left + k.right : 0);
+  const int32_t h = layer.in->h + (k.padded ? k.top + k.bottom : 0),
+                w = layer.in->w + (k.padded ? k.left + k.right : 0);
   return layer.out->h == Pool::Steps(h, k.windowH, k.strideH) && layer.out->w == Pool::Steps(w, k.windowW, k.strideW);
 }
 
@@ -98,7 +107,9 @@ uint32_t BuildPool(const Layer& layer, const Layer*, Builder* builder) {
 }
 
 // The mean and the largest value of each channel.
-bool IntegralShape(const Layer& layer) { return layer.out->w == 2 * layer.in->c && layer.out->c == 1 && layer.out->h == 1; }
+bool IntegralShape(const Layer& layer) {
+  return layer.out->w == 2 * layer.in->c && layer.out->c == 1 && layer.out->h == 1;
+}
 int IntegralSpares(const Layer& layer, Extent* extents) {
   extents[0] = extents[1] = {layer.in->h, 1, layer.in->c};
   return 2;
@@ -153,7 +164,8 @@ uint32_t BuildUpSample(const Layer& layer, const Layer*, Builder* builder) {
     return 0x1100312;
   }
   if (scale != 2) {
-    Log("Upsample stride param err , maybe RAVEL don't support  stideW = %d strideH = %d \n", layer.Int(0), layer.Int(0));
+    Log("Upsample stride param err , maybe RAVEL don't support  stideW = %d strideH = %d \n", layer.Int(0),
+        layer.Int(0));
     return 0x1100314;
   }
   Arguments a;
@@ -184,7 +196,8 @@ uint32_t BuildBilinear(const Layer& layer, const Layer*, Builder* builder) {
   const auto near = [](float value, float target) { return std::abs(value - target) <= 0.001f; };
   const bool four = near(down, 4.0f) && near(across, 4.0f);
   if ((down > 2.001f || across > 2.001f) && !four)
-    return Log("ResizeBilinear Don't Support %f %f \n", static_cast<double>(across), static_cast<double>(down)), refused;
+    return Log("ResizeBilinear Don't Support %f %f \n", static_cast<double>(across), static_cast<double>(down)),
+           refused;
   if (four && aligned == 1) {
     Log("ResizeBilinear Don't Support %f %f with align \n", static_cast<double>(across), static_cast<double>(down));
     return refused;
@@ -210,19 +223,30 @@ uint32_t BuildNearest(const Layer& layer, const Layer*, Builder* builder) {
 
 }  // namespace
 
-const LayerKind kPoolLayer = {.planError = "rvSetPoolOutImg_cl", .frontError = "rvPoolInter_cl", .shape = PoolShape,
-                              .spares = PoolSpares, .build = BuildPool};
-const LayerKind kIntegralLayer = {.planError = "rvSetIntegralOutImg_cl", .frontError = "rvIntegralInter_cl",
-                                  .shape = IntegralShape, .spares = IntegralSpares, .build = BuildIntegral};
+const LayerKind kPoolLayer = {.planError = "rvSetPoolOutImg_cl",
+                              .frontError = "rvPoolInter_cl",
+                              .shape = PoolShape,
+                              .spares = PoolSpares,
+                              .build = BuildPool};
+const LayerKind kIntegralLayer = {.planError = "rvSetIntegralOutImg_cl",
+                                  .frontError = "rvIntegralInter_cl",
+                                  .shape = IntegralShape,
+                                  .spares = IntegralSpares,
+                                  .build = BuildIntegral};
 const LayerKind kUnpoolingLayer = {.frontError = "rvUnpoolingInter_cl", .minInputs = 2, .build = BuildUnpooling};
-const LayerKind kUpSampleLayer = {.loadError = "rvUpSample", .planError = "rvSetUpSampleOutImg_cl",
-                                  .frontError = "rvUpSampleLayerInter_cl", .load = LoadUpSample, .shape = SameChannels,
+const LayerKind kUpSampleLayer = {.loadError = "rvUpSample",
+                                  .planError = "rvSetUpSampleOutImg_cl",
+                                  .frontError = "rvUpSampleLayerInter_cl",
+                                  .load = LoadUpSample,
+                                  .shape = SameChannels,
                                   .build = BuildUpSample};
 const LayerKind kResizeBilinearLayer = {.planError = "rvSetResizeOutImg_cl",
-                                        .frontError = "rvResizeBilinearLayerInter_cl", .shape = SameChannels,
+                                        .frontError = "rvResizeBilinearLayerInter_cl",
+                                        .shape = SameChannels,
                                         .build = BuildBilinear};
 const LayerKind kResizeNearestLayer = {.planError = "rvSetResizeNearestOutImg_cl",
-                                       .frontError = "rvResizeNearestNeighborInter_cl", .shape = SameChannels,
+                                       .frontError = "rvResizeNearestNeighborInter_cl",
+                                       .shape = SameChannels,
                                        .build = BuildNearest};
 
 }  // namespace nngpu
