@@ -84,6 +84,23 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
   }
 }
 
+// A fold is deeper here and there, which alone would look like a row of spots.
+TEST(BlemishesSlow, FoldsStay) {
+  DrawnPicture picture = LargeFace();
+  const Point start = Between(picture, 57, 93, 0.5);
+  constexpr int kLength = 110;
+  const auto fold = [&](int i) { return Point{start[0] - i, start[1] + i}; };
+  for (int i = 0; i < kLength; ++i) AddSpot(&picture, fold(i)[0], fold(i)[1], 7, 3 + 2 * std::sin(i / 15.0));
+  Scene scene(BK_FMT_NV21, picture.width, picture.height, FacesOf(picture));
+  Draw(picture, &scene);
+  const std::vector<uint8_t> before = scene.LumaCopy();
+  ASSERT_EQ(Deblemish_Process(scene.ContextWithSkin(255), scene.image(), scene.image()), kOk);
+  for (int i = 0; i < kLength; ++i) {
+    const int x = static_cast<int>(fold(i)[0]), y = static_cast<int>(fold(i)[1]);
+    ASSERT_EQ(scene.Luma(x, y), before[static_cast<size_t>(y) * picture.width + x]) << i;
+  }
+}
+
 TEST(EyeBags, TheBagIsLaidOnByTheCorners) {
   Scene scene(BK_FMT_NV21, 800, 600);
   const depouch::Eye eye = {true, {300, 200}, {400, 200}, {350, 215}, {}};

@@ -18,21 +18,6 @@ void RemoveIsolated(const BK_Plane& plane) {
         At(plane, x, y) = 0;
 }
 
-// Of the larger to the smaller extent along the region's own axes.
-double LengthRatio(Points region) {
-  const double n = static_cast<double>(region.size());
-  double x = 0, y = 0, xx = 0, yy = 0, xy = 0;
-  for (const BK_Point& p : region) {
-    const double dx = p.x - region[0].x, dy = p.y - region[0].y;
-    x += dx, y += dy, xx += dx * dx, yy += dy * dy, xy += dx * dy;
-  }
-  const double var_x = xx / n - x / n * (x / n), var_y = yy / n - y / n * (y / n), cov = xy / n - x / n * (y / n);
-  const double sum = var_x + var_y, split = sum * sum - 4 * (var_x * var_y - cov * cov);
-  if (std::fabs(split) < 0.001) return 1;
-  const double root = std::sqrt(split), smaller = sum - root;
-  return smaller > 0 ? (sum + root) / smaller : std::numeric_limits<double>::infinity();
-}
-
 int64_t DarkestThirdMean(const BK_Plane& contrast, Points region) {
   int64_t histogram[256] = {}, count = 0, sum = 0;
   for (const BK_Point& p : region) ++histogram[At(contrast, p)];
@@ -110,6 +95,20 @@ bool HasDarkCore(const BK_Plane& contrast, Points region) {
 }
 
 }  // namespace
+
+double LengthRatio(Points region) {
+  const double n = static_cast<double>(region.size());
+  double x = 0, y = 0, xx = 0, yy = 0, xy = 0;
+  for (const BK_Point& p : region) {
+    const double dx = p.x - region[0].x, dy = p.y - region[0].y;
+    x += dx, y += dy, xx += dx * dx, yy += dy * dy, xy += dx * dy;
+  }
+  const double var_x = xx / n - x / n * (x / n), var_y = yy / n - y / n * (y / n), cov = xy / n - x / n * (y / n);
+  const double sum = var_x + var_y, split = sum * sum - 4 * (var_x * var_y - cov * cov);
+  if (std::fabs(split) < 0.001) return 1;
+  const double root = std::sqrt(split), smaller = sum - root;
+  return smaller > 0 ? (sum + root) / smaller : std::numeric_limits<double>::infinity();
+}
 
 Result FindDarkSpots(TMemHandle memory, const BK_Plane& contrast, uint32_t side, int32_t depth,
                      const SpotLimits& limits, RegionGrower& grower, BK_Plane* out) {

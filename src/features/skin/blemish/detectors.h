@@ -10,6 +10,9 @@ namespace deblemish {
 
 inline constexpr uint8_t kSpot = 255, kDarkCore = 200, kLargeDarkCore = 220;
 
+// Of the larger to the smaller extent along the region's own axes, squared.
+double LengthRatio(Points region);
+
 // Which regions count as spots.
 struct SpotLimits {
   int64_t size;  // pixels; up to 4 times as many when the shape and darkness are those of a spot; half in `inner`

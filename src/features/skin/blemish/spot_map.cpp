@@ -118,6 +118,27 @@ Result RemoveEdges(TMemHandle memory, const BK_Plane& luma, RegionGrower& grower
   return kOk;
 }
 
+// Folds are no spots either, though their edges are often shorter: long, thin and dark.
+Result RemoveFolds(TMemHandle memory, const BK_Plane& contrast, RegionGrower& grower, BK_Plane* candidate) {
+  constexpr int32_t kDark = 122, kShortest = 24;
+  constexpr double kThin = 12;  // of the squares of both extents
+  OwnedPlane folds(memory, contrast.width, contrast.height);
+  if (!folds) return kErrorNoMemory;
+  ForPixels(*folds, [&](uint8_t& pixel, int32_t x, int32_t y) { pixel = At(contrast, x, y) < kDark ? kSpot : 0; });
+  ForPixels(*folds, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (pixel != kSpot) return;
+    const Points region = grower.Grow8(*folds, {x, y}, kSpot, 0);
+    const BK_Rect box = BoxOf(region);
+    if (std::max(box.right - box.left, box.bottom - box.top) < kShortest || LengthRatio(region) < kThin) return;
+    for (const BK_Point& p : region) At(*folds, p) = kEdge;
+  });
+  const Result result = BK_GrowMaskValue(memory, folds->data, folds->pitch, folds->width, folds->height, 5, 5, kEdge);
+  ForPixels(*candidate, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (At(*folds, x, y) == kEdge) pixel = 0;
+  });
+  return result;
+}
+
 struct Candidates {
   OwnedPlane fine, strong, coarse;
 };
@@ -144,6 +165,7 @@ Result RunDetectors(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& luma
                                out->coarse.get());
       } else {
         result = RemoveEdges(memory, luma, grower, region);
+        if (result == kOk) result = RemoveFolds(memory, contrast, grower, region->candidate.get());
       }
     }
     return result;
