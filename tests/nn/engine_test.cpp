@@ -192,7 +192,7 @@ TEST(Engine, ADetectorEndsInSortedRowsAndZeros) {
   }
 }
 
-TEST(Engine, NetworksOverOneSetOfWeightsRunSideBySide) {
+TEST(Engine, NetworksOverOneSetOfWeightsRunOnTwoThreads) {
   const nn::Written written = RandomNet(7);
   const SuperNetInf inf = Record(written);
   PST_RAVELNET** first = rvSuperNetCreate(1, &inf);

@@ -239,7 +239,7 @@ TEST(GpuInterface, ReadsPicturesAndWideRows) {
   EXPECT_EQ(live.Run(&run), 0x1100244u);
 }
 
-TEST(GpuEngine, NetworksRunSideBySide) {
+TEST(GpuEngine, NetworksRunOnTwoThreads) {
   const nn::Written written = Small();
   const auto run = [&](nn::Floats* result) {
     for (int i = 0; i < 10; ++i) {
@@ -257,7 +257,7 @@ TEST(GpuEngine, NetworksRunSideBySide) {
   EXPECT_EQ(a, b);
 }
 
-TEST(GpuDamage, CutsAndChangedWordsDoNoHarm) {
+TEST(GpuDamage, CutsAndChangedWordsDoNoHarmSlow) {
   const nn::Written whole = Detector(nn::Dialect::kGpu);
   const auto attempt = [](const nn::Written& net) {
     GpuNet live(net);
