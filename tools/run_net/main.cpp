@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 
@@ -144,6 +145,7 @@ int main(int count, char** arguments) {
   task.device = options.device;
 
   const nn::Description& words = task.description;
+  if (std::error_code ignored; !options.out.empty()) std::filesystem::create_directories(options.out, ignored);
   Outputs outputs;
   for (int i = 0; i < words.outputCount; ++i) {
     const nn::TensorRef& t = task.TensorOf(words.outputs[i].id);
