@@ -6,6 +6,7 @@ LABELS from skin_labels.py; SCENES: photos without people; PORTRAIT and SKIN: a 
 People are cut out and put before other scenes, walls and wood, at all sizes and in skin-coloured
 clothes: colour alone must not decide.
 """
+import os
 import sys
 import time
 from pathlib import Path
@@ -177,7 +178,7 @@ if __name__ == "__main__":
     scenes = [cv2.cvtColor(cv2.imread(str(p)), cv2.COLOR_BGR2RGB) for p in sorted(Path(folder).glob("*-500.jpg"))]
     portrait, skin = cv2.cvtColor(cv2.imread(portrait), cv2.COLOR_BGR2RGB), (cv2.imread(skin, 0) > 127).astype(np.uint8)
     torch.manual_seed(1)
-    torch.set_num_threads(3)
+    torch.set_num_threads(int(os.environ.get("OMP_NUM_THREADS", 3)))
     queue = torch.multiprocessing.get_context("spawn").Queue(6)
     maker = torch.multiprocessing.get_context("spawn").Process(target=batches, args=(data, scenes, 8, queue, 2), daemon=True)
     maker.start()
