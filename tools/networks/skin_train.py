@@ -1,7 +1,8 @@
 """Trains the skin network and writes it. Forty minutes on three threads.
 
-usage: skin_train.py LABELS.npz SCENES PORTRAIT SKIN [MINUTES]
-LABELS from skin_labels.py; SCENES: photos without people; PORTRAIT and SKIN: a check picture and its mask
+usage: skin_train.py LABELS.npz SCENES PORTRAIT SKIN [MINUTES [START.pt]]
+LABELS from skin_labels.py; SCENES: photos without people; PORTRAIT and SKIN: a check picture and its mask;
+START.pt: weights to go on from, as each run leaves them in /tmp/skin_seg.pt
 
 People are cut out and put before other scenes, walls and wood, at all sizes and in skin-coloured
 clothes: colour alone must not decide.
@@ -112,17 +113,23 @@ class Pair(nn.Sequential):
 WIDE = 176
 
 
-def network():
-    return nn.Sequential(
-        nn.Conv2d(3, 16, 3, 2, 1, bias=False), nn.BatchNorm2d(16), nn.ReLU(),
-        *Pair(16, 32, 2), *Pair(32, 32), *Pair(32, 80, 2), *Pair(80, 80), *Pair(80, WIDE, 2),
-        *(layer for _ in range(8) for layer in Pair(WIDE, WIDE)),
-        nn.ConvTranspose2d(WIDE, 24, 4, 4), nn.Conv2d(24, 16, 1), nn.ReLU(), nn.ConvTranspose2d(16, 2, 4, 4))
+class Net(nn.Module):
+    """A chain down to a sixteenth and up again; a short cut brings the fine edges from a quarter."""
+
+    def __init__(self):
+        super().__init__()
+        self.early = nn.Sequential(nn.Conv2d(3, 16, 3, 2, 1, bias=False), nn.BatchNorm2d(16), nn.ReLU(), *Pair(16, 32, 2), *Pair(32, 32))
+        self.deep = nn.Sequential(*Pair(32, 80, 2), *Pair(80, 80), *Pair(80, WIDE, 2),
+                                  *(layer for _ in range(8) for layer in Pair(WIDE, WIDE)), nn.ConvTranspose2d(WIDE, 24, 4, 4))
+        self.last = nn.Sequential(nn.Conv2d(56, 24, 1, bias=False), nn.BatchNorm2d(24), nn.ReLU(), *Pair(24, 24),
+                                  nn.ConvTranspose2d(24, 2, 4, 4))
+
+    def forward(self, x):
+        fine = self.early(x)
+        return self.last(torch.cat([fine, self.deep(fine)], 1))
 
 
-def export(model, stem):
-    net = ravel.Writer(ravel.GPU)
-    x, layers = net.input("data", 3, SIDE, SIDE), list(model)
+def write_chain(net, x, layers):
     for i, layer in enumerate(layers):
         if isinstance(layer, nn.ReLU):
             x = net.relu(x)
@@ -133,13 +140,20 @@ def export(model, stem):
         if norm is not None:
             gain = norm.weight.detach() / (norm.running_var + norm.eps).sqrt()
             kernel, bias = kernel * gain[:, None, None, None], norm.bias.detach() - norm.running_mean * gain
-        if i == 0:
+        if layer.in_channels == 3:
             kernel = kernel / 64         # trained on (byte - 128) / 64
         if isinstance(layer, nn.Conv2d):
             x = net.conv(x, kernel, bias, layer.stride[0], (layer.padding[0],) * 4, layer.groups)
         else:
             x = net.deconv(x, kernel, bias, layer.stride[0])
-    net.output(x, "clftopout")
+    return x
+
+
+def export(model, stem):
+    net = ravel.Writer(ravel.GPU)
+    fine = write_chain(net, net.input("data", 3, SIDE, SIDE), model.early)
+    coarse = write_chain(net, fine, model.deep)
+    net.output(write_chain(net, net.concat([fine, coarse]), model.last), "clftopout")
     return net.save(stem)
 
 
@@ -182,7 +196,9 @@ if __name__ == "__main__":
     queue = torch.multiprocessing.get_context("spawn").Queue(6)
     maker = torch.multiprocessing.get_context("spawn").Process(target=batches, args=(data, scenes, 8, queue, 2), daemon=True)
     maker.start()
-    net, stem = network().to(memory_format=torch.channels_last), str(points.HERE / "../../data/networks/skin_seg")
+    net, stem = Net().to(memory_format=torch.channels_last), str(points.HERE / "../../data/networks/skin_seg")
+    if len(rest) > 1:
+        print(net.load_state_dict(torch.load(rest[1]), strict=False))
     best = torch.optim.AdamW(net.parameters(), 3e-3, weight_decay=0.01)
     start, step, total = time.time(), 0, 0.0
     while (done := (time.time() - start) / 60 / minutes) < 1:
