@@ -20,7 +20,6 @@ namespace nngpu {
 constexpr uint32_t kNoMemory = 0x1101002;
 constexpr uint32_t kBadModel = 0x1101004;
 constexpr uint32_t kNoInputLayer = 0x1101005;
-constexpr uint32_t kUnknownLayer = 0x1101006;
 constexpr uint32_t kNoInput = 0x1101007;
 constexpr uint32_t kOutputFailed = 0x1101009;
 constexpr uint32_t kBadWeights = 0x110100A;

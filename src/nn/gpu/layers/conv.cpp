@@ -1,31 +1,15 @@
 // Convolution and deconvolution, alone or with the activation that follows them.
 #include "nn/gpu/layers/layers.h"
+#include "nn/model/kernel_words.h"
 
 namespace nngpu {
 namespace {
 
 constexpr uint32_t kNoConvolution = 0x1100004, kNoDeconvolution = 0x1100214;
 
-struct Words {
-  explicit Words(const Layer& layer)
-      : kernelH(layer.Int(0)),
-        kernelW(layer.Int(1)),
-        strideH(layer.Int(2)),
-        strideW(layer.Int(3)),
-        dilationH(layer.Int(4)),
-        dilationW(layer.Int(5)),
-        hasBias(layer.Int(6) == 1),
-        groups(layer.Int(7)),
-        top(layer.Int(8)),
-        bottom(layer.Int(9)),
-        left(layer.Int(10)),
-        right(layer.Int(11)) {}
-  int32_t kernelH, kernelW, strideH, strideW, dilationH, dilationW;
-  bool hasBias;
-  int32_t groups, top, bottom, left, right;
-
+struct Words : nn::KernelWords<int32_t> {
+  explicit Words(const Layer& layer) : nn::KernelWords<int32_t>(layer.words) {}
   int64_t Taps() const { return int64_t{kernelH} * kernelW; }
-  bool AnyPad() const { return top != 0 || bottom != 0 || left != 0 || right != 0; }
   // Small enough for products of them to stay numbers.
   bool Sound() const {
     const auto [least, most] = std::minmax({kernelH, kernelW, strideH, strideW, dilationH, dilationW});
