@@ -43,6 +43,16 @@ Result BK_PyrCreate(TMemHandle memory, BK_Pyramid* pyramid, uint32_t format, int
                     const BK_Size* capacity, const BK_Border* outer, const BK_Border* minimum, int32_t luma_levels,
                     int32_t chroma_levels, int64_t share_details);
 void BK_PyrDestroy(TMemHandle memory, BK_Pyramid* pyramid);
+
+struct OwnedPyramid : BK_Pyramid {
+  explicit OwnedPyramid(TMemHandle memory) : BK_Pyramid{}, memory_(memory) {}
+  ~OwnedPyramid() { BK_PyrDestroy(memory_, this); }
+  OwnedPyramid(const OwnedPyramid&) = delete;
+
+ private:
+  TMemHandle memory_;
+};
+
 // Direction 1 loads the picture, 0 stores into it.
 Result BK_PyrTransferImage(BK_Pyramid* pyramid, const BK_Image* image, int64_t direction);
 Result BK_PyrBuild(TMemHandle memory, BK_Pyramid* pyramid);

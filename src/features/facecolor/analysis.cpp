@@ -10,22 +10,6 @@ namespace {
 
 constexpr int64_t kMostPixels = 1000000;
 
-// Skin of the face at working size, from the face mask at 1/scale of the picture.
-Result CutSkin(TMemHandle memory, const BK_Plane& face_mask, const marks::Area& area, int64_t scale, BK_Plane* skin) {
-  OwnedPlane crop(memory, (area.box.right - area.box.left) / scale, (area.box.bottom - area.box.top) / scale);
-  if (!crop) return kErrorNoMemory;
-  BK_PlaneFill(crop.get(), 0);
-  const int64_t left = area.box.left / scale, top = area.box.top / scale;
-  for (int64_t y = 0; y < std::min(crop->height, face_mask.height - top); ++y) {
-    const uint8_t* from = face_mask.data + (top + y) * face_mask.pitch + left;
-    uint8_t* to = crop->data + y * crop->pitch;
-    for (int64_t x = 0; x < std::min(crop->width, face_mask.width - left); ++x) to[x] = from[x] > 100 ? 255 : 0;
-  }
-  BK_ResizePlaneDouble(crop->data, crop->pitch, crop->width, crop->height, skin->data, skin->pitch, skin->width,
-                       skin->height, 0);
-  return 0;
-}
-
 FacePoints ToWorkingSize(const BK_Point points[95], const marks::Area& area) {
   const int64_t width = area.box.right - area.box.left;
   FacePoints out;
@@ -150,7 +134,7 @@ Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& imag
   for (const OwnedPlane* plane : {&region, &labels, &jaw, &whole_face, &grey, &contrast, &fine, &coarse}) {
     if (!*plane) return kErrorNoMemory;
   }
-  result = CutSkin(memory, face_mask, area, scale, region.get());
+  result = marks::SampleSkin(memory, face_mask, area, scale, region.get());
   if (result == 0) result = marks::SampleLuma(image, area, false, grey.get());
   if (result != 0) return result;
   const FacePoints points = ToWorkingSize(context->points[face].points, area);

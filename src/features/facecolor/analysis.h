@@ -38,9 +38,6 @@ Result DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, i
 // Clears `region` (0 or 255) where edges crowd.
 Result ClearCrowdedEdges(TMemHandle memory, const BK_Plane& grey, BK_Plane* region);
 
-// True when the middle of the region lies in the part of the face where only smaller marks count.
-bool IsCentral(const marks::Region& region, Spot seed, const BK_Plane& plane, int64_t roll);
-
 // Each from 60 to 100.
 struct SkinScores {
   int64_t skin, texture;

@@ -145,23 +145,6 @@ Result KeepBareSkin(TMemHandle memory, const FacePoints& points, BK_Plane* mask)
   return 0;
 }
 
-bool IsCentral(const marks::Region& region, Spot seed, const BK_Plane& plane, int64_t roll) {
-  const int64_t w = plane.width, h = plane.height;
-  int64_t left = w / 4, right = 3 * w / 4, top = h / 4, bottom = 3 * h / 4;
-  if (roll >= 45 && roll < 135) {
-    left = w / 2;
-  } else if (roll >= 135 && roll < 225) {
-    bottom = h / 2;
-  } else if (roll >= 225 && roll < 315) {
-    right = w / 2;
-  } else {
-    top = h / 2;
-  }
-  const int64_t x = seed.x + (region.box.left + region.box.right - 2 * seed.x) / 2;
-  const int64_t y = seed.y + (region.box.top + region.box.bottom - 2 * seed.y) / 2;
-  return x > left && x < right && y > top && y < bottom;
-}
-
 void GradeRegions(const FacePoints& p, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]) {
   const Spot brows = Middle(p[24], p[29]), below_nose = Middle(p[68], p[69]);
   FillPolygon(labels, {p[0], brows + (brows - p[9]) / 2, p[18]}, 16);

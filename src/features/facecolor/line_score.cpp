@@ -40,9 +40,9 @@ class LineFinder {
   // Adds the pixels of the forehead's and of the smile's lines.
   void AboveAndBelow(Grower* grower, BK_Plane* marks, int64_t* above, int64_t* below) const {
     ForEachRegion(grower, marks, [&](Spot seed, const Region& region) {
-      const int64_t n = region.count, limit = LimitOf(region, seed, *marks);
+      const int64_t n = region.count, limit = LimitOf(region, *marks);
       if (n <= 9 || (region.Width() <= 4 && region.Height() <= 4)) return;
-      const Spot centre = CentreOf(region, seed);
+      const Spot centre = CentreOf(region);
       const auto [sine, cosine] = Slant(region, seed);
       if (SideOf(brow_[0], brow_[1], centre) >= 0) {
         if (n <= 8 * limit && 2 * sine <= cosine) *above += n;
@@ -58,14 +58,14 @@ class LineFinder {
     int64_t pixels = 0;
     ForEachRegion(grower, edges, [&](Spot seed, const Region& region) {
       const int64_t n = region.count;
-      if ((region.Width() <= 4 && region.Height() <= 4) || n > 2 * LimitOf(region, seed, *edges)) return;
-      const Spot centre = CentreOf(region, seed);
+      if ((region.Width() <= 4 && region.Height() <= 4) || n > 2 * LimitOf(region, *edges)) return;
+      const Spot centre = CentreOf(region);
       if (SideOf(brow_[0], brow_[1], centre) >= 0 || SideOf(under_eye_[0], under_eye_[1], centre) < 0) return;
       const auto [sine, cosine] = Slant(region, seed);
       if (10 * sine > 7 * cosine) return;
       const Spot e1 = under_eye_[0], e2 = under_eye_[1];
       int64_t above = 0;
-      for (const BK_Point p : *grower) {
+      for (const BK_Point p : region) {
         above += int64_t{p.x - e1.x} * (e2.y - e1.y) - int64_t{e2.x - e1.x} * (p.y - e1.y) > 0;
       }
       if (6 * n <= 10 * above) pixels += n;
@@ -74,12 +74,12 @@ class LineFinder {
   }
 
  private:
-  static Spot CentreOf(const Region& region, Spot seed) {
-    return {seed.x + (region.box.left + region.box.right - 2 * seed.x) / 2,
-            seed.y + (region.box.top + region.box.bottom - 2 * seed.y) / 2};
+  static Spot CentreOf(const Region& region) {
+    const BK_Point centre = region.Centre();
+    return {centre.x, centre.y};
   }
-  int64_t LimitOf(const Region& region, Spot seed, const BK_Plane& plane) const {
-    return IsCentral(region, seed, plane, roll_) ? kLineLimit / 2 : kLineLimit;
+  int64_t LimitOf(const Region& region, const BK_Plane& plane) const {
+    return marks::IsCentral(region, plane, roll_) ? kLineLimit / 2 : kLineLimit;
   }
 
   // Sine and cosine of the acute angle between the region and the line through both ends of the jaw.

@@ -32,10 +32,10 @@ Result DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, i
   if (result != 0) return result;
   Grower grower(memory, *found);
   if (!grower) return kErrorNoMemory;
-  ForEachRegion(&grower, found, [&](Spot seed, const Region& region) {
-    const int64_t limit = IsCentral(region, seed, *found, roll) ? setting.limit / 2 : setting.limit;
+  ForEachRegion(&grower, found, [&](Spot, const Region& region) {
+    const int64_t limit = marks::IsCentral(region, *found, roll) ? setting.limit / 2 : setting.limit;
     const int32_t width = region.Width() - 1, height = region.Height() - 1;
-    if (region.count <= 3 * limit && width <= 2 * height && height <= 2 * width) grower.Paint(found, kKept);
+    if (region.count <= 3 * limit && width <= 2 * height && height <= 2 * width) region.Paint(kKept, found);
   });
   Replace(found, kKept, 255);
   marks::FillHoles(&grower, found);

@@ -20,7 +20,7 @@ int64_t WeighSpots(Grower* grower, BK_Plane* plane, uint8_t value) {
       const bool solid = 2 * width - 2 < 3 * (height - 1) && 2 * height - 2 < 3 * (width - 1) && n >= 15 && ratio >= 70;
       weight += n * (n <= 4 ? 2 : solid ? 4 : 3);
     }
-    grower->Paint(plane, value);
+    region.Paint(value, plane);
   });
   return weight;
 }

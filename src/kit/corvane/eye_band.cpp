@@ -15,7 +15,7 @@ BK_Point Middle(BK_Point a, BK_Point b) {
 
 class CurvePoints {
  public:
-  CurvePoints(TMemHandle memory, const BK_Point (&points)[3]) : memory_(memory) {
+  CurvePoints(TMemHandle memory, const BK_Point points[3]) : memory_(memory) {
     result_ = BK_SampleQuadCurve3(memory, points, 3, &list_);
   }
   ~CurvePoints() { BK_FreeCurvePoints(memory_, &list_); }
@@ -23,10 +23,10 @@ class CurvePoints {
 
   explicit operator bool() const { return result_ == 0 && list_.count > 0; }
   int64_t count() const { return list_.count; }
-  // Every fourth point, and the last one.
-  BK_Point* CopyTo(BK_Point* out) const {
+  // Every fourth point, and the last one if wanted.
+  BK_Point* CopyTo(BK_Point* out, bool with_last) const {
     for (int64_t i = 0; i < list_.count; i += 4) *out++ = list_.points[i];
-    if ((list_.count - 1) % 4 != 0) *out++ = list_.points[list_.count - 1];
+    if (with_last && (list_.count - 1) % 4 != 0) *out++ = list_.points[list_.count - 1];
     return out;
   }
 
@@ -42,6 +42,25 @@ BK_Point corvane::PerpendicularOffset(BK_Point from, BK_Point to, bool clockwise
   const float dx = static_cast<float>(int64_t{to.x} - from.x), dy = static_cast<float>(int64_t{to.y} - from.y);
   const int32_t x = SaturatingTruncate<int32_t>(-dy * factor), y = SaturatingTruncate<int32_t>(dx * factor);
   return clockwise ? BK_Point{x, y} : BK_Point{-x, -y};
+}
+
+MemBlock<BK_Point> corvane::OutlineBetween(TMemHandle memory, const BK_Point upper[3], const BK_Point lower[3],
+                                           const BK_Point ends[2], int64_t width, int64_t height) {
+  const CurvePoints upper_curve(memory, upper), lower_curve(memory, lower);
+  if (!upper_curve || !lower_curve) return {};
+  const MemBlock<BK_Point> points(memory, upper_curve.count() / 4 + lower_curve.count() / 4 + 8);
+  if (!points) return {};
+  BK_Point* end = upper_curve.CopyTo(points.get(), ends != nullptr);
+  if (ends != nullptr) *end++ = ends[0];
+  end = lower_curve.CopyTo(end, ends != nullptr);
+  if (ends != nullptr) *end++ = ends[1];
+  MemBlock<BK_Point> outline(memory, end - points.get());
+  if (!outline) return {};
+  std::transform(points.get(), end, outline.get(), [&](BK_Point p) {
+    return BK_Point{static_cast<int32_t>(std::clamp<int64_t>(p.x, 0, width - 1)),
+                    static_cast<int32_t>(std::clamp<int64_t>(p.y, 0, height - 1))};
+  });
+  return outline;
 }
 
 MemBlock<BK_Point> corvane::EyeBandOutline(TMemHandle memory, const BK_Point eye[3], int64_t width, int64_t height,
@@ -61,18 +80,8 @@ MemBlock<BK_Point> corvane::EyeBandOutline(TMemHandle memory, const BK_Point eye
   const auto cap = [&](BK_Point from, BK_Point to) {
     return clamped(Middle(from, to), PerpendicularOffset(from, to, clockwise, 0.5f));
   };
-  const CurvePoints upper_curve(memory, upper), lower_curve(memory, lower);
-  if (!upper_curve || !lower_curve) return {};
-  const int64_t room = upper_curve.count() / 4 + lower_curve.count() / 4 + 8;
-  const MemBlock<BK_Point> points(memory, room);
-  if (!points) return {};
-  BK_Point* next = upper_curve.CopyTo(points.get());
-  *next++ = cap(lower[0], upper[2]);
-  next = lower_curve.CopyTo(next);
-  *next++ = cap(upper[0], lower[2]);
-  MemBlock<BK_Point> outline(memory, next - points.get());
-  if (outline) std::copy(points.get(), next, outline.get());
-  return outline;
+  const BK_Point ends[2] = {cap(lower[0], upper[2]), cap(upper[0], lower[2])};
+  return OutlineBetween(memory, upper, lower, ends, width, height);
 }
 
 Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBlock<BK_Point>& outline, EyeBand* out) {

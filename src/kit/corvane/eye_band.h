@@ -13,6 +13,12 @@ namespace corvane {
 // towards the cheek for the second eye of an upright face.
 BK_Point PerpendicularOffset(BK_Point from, BK_Point to, bool clockwise, float factor);
 
+// The polygon between two curves below an eye: every fourth point of the one through `upper`, then of the one through
+// `lower`, which runs back. With `ends` (may be null) each curve has its last point as well, and a corner of its own
+// behind it. Kept inside the picture. Empty without memory.
+MemBlock<BK_Point> OutlineBetween(TMemHandle memory, const BK_Point upper[3], const BK_Point lower[3],
+                                  const BK_Point ends[2], int64_t width, int64_t height);
+
 // Distances from the eye in units of its width: of the upper edge, of the lower edge at its ends, and at its middle.
 struct EyeBandShape {
   float upper, lower_ends, lower_middle;

@@ -4,6 +4,7 @@
 
 #include "kit/box_mean.h"
 #include "kit/layout.h"
+#include "kit/mask.h"
 #include "kit/resize.h"
 
 namespace {
@@ -32,7 +33,8 @@ marks::Area marks::AreaOf(const int32_t face[4], int64_t image_width, int64_t im
   area.box = {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right),
               static_cast<int32_t>(bottom)};
   if (width <= 150 && height <= 150) return area;
-  const int64_t factor = width > 300 || height > 300 ? width * 65536 / 300 : 65536;
+  // A narrow one, cut by the picture's edge, would only be enlarged.
+  const int64_t factor = (width > 300 || height > 300) && width >= 200 ? width * 65536 / 300 : 65536;
   area.width = (right - left) * 65536 / factor;
   area.height = (bottom - top) * 65536 / factor;
   return area;
@@ -72,42 +74,62 @@ Result marks::SampleLuma(const BK_Image& image, const Area& area, bool nearest, 
   return 0;
 }
 
-marks::Region marks::Grower::Grow(BK_Plane* plane, int32_t x, int32_t y, uint8_t match, uint8_t fill, bool diagonally) {
-  constexpr int8_t kEight[8][2] = {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}};
-  constexpr int8_t kFour[4][2] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}};
-  const int8_t(*const steps)[2] = diagonally ? kEight : kFour;
-  const int neighbours = diagonally ? 8 : 4;
-  Region region;
-  region.box = {x, y, x, y};
-  points_[0] = {x, y};
-  count_ = 1;
-  plane->data[y * plane->pitch + x] = fill;
-  for (int64_t i = 0; i < count_; ++i) {
-    const BK_Point at = points_[i];
+Result marks::SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& area, int64_t scale, BK_Plane* out) {
+  constexpr uint8_t kSkinFrom = 100;
+  OwnedPlane crop(memory, (area.box.right - area.box.left) / scale, (area.box.bottom - area.box.top) / scale);
+  if (!crop) return kErrorNoMemory;
+  BK_PlaneFill(crop.get(), 0);
+  const int64_t left = area.box.left / scale, top = area.box.top / scale;
+  for (int64_t y = 0; y < std::min(crop->height, mask.height - top); ++y) {
+    const uint8_t* from = mask.data + (top + y) * mask.pitch + left;
+    uint8_t* to = crop->data + y * crop->pitch;
+    for (int64_t x = 0; x < std::min(crop->width, mask.width - left); ++x) to[x] = from[x] > kSkinFrom ? 255 : 0;
+  }
+  BK_ResizePlaneDouble(crop->data, crop->pitch, crop->width, crop->height, out->data, out->pitch, out->width,
+                       out->height, 0);
+  return 0;
+}
+
+void marks::Region::Paint(uint8_t value, BK_Plane* plane) const {
+  for (const BK_Point point : *this) plane->data[point.y * plane->pitch + point.x] = value;
+}
+
+marks::Region marks::Grower::Grow(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill, int neighbours) {
+  constexpr BK_Point kSteps[8] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
+  BK_Point* const points = points_.get();
+  Region region = {points, 1, {seed.x, seed.y, seed.x, seed.y}};
+  points[0] = seed;
+  plane->data[seed.y * plane->pitch + seed.x] = fill;
+  for (int64_t i = 0; i < region.count; ++i) {
+    const BK_Point at = points[i];
     region.box = {std::min(region.box.left, at.x), std::min(region.box.top, at.y), std::max(region.box.right, at.x),
                   std::max(region.box.bottom, at.y)};
     for (int n = 0; n < neighbours; ++n) {
-      const BK_Point next = {at.x + steps[n][0], at.y + steps[n][1]};
+      const BK_Point next = {at.x + kSteps[n].x, at.y + kSteps[n].y};
       if (next.x < 0 || next.y < 0 || next.x >= plane->width || next.y >= plane->height) continue;
       uint8_t& pixel = plane->data[next.y * plane->pitch + next.x];
       if (pixel != match) continue;
       pixel = fill;
-      points_[count_++] = next;
+      points[region.count++] = next;
     }
   }
-  region.count = count_;
   return region;
 }
 
-void marks::Grower::Paint(BK_Plane* plane, uint8_t value) const {
-  for (const BK_Point point : *this) plane->data[point.y * plane->pitch + point.x] = value;
+marks::Region marks::Grower::Grow8(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill) {
+  return Grow(plane, seed, match, fill, 8);
+}
+
+marks::Region marks::Grower::Grow4(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill) {
+  return Grow(plane, seed, match, fill, 4);
 }
 
 void marks::ClearLargeRegions(Grower* grower, BK_Plane* plane, uint8_t match, uint8_t fill, int64_t limit) {
   for (int32_t y = 0; y < plane->height; ++y) {
     for (int32_t x = 0; x < plane->width; ++x) {
       if (plane->data[y * plane->pitch + x] != match) continue;
-      if (grower->Grow(plane, x, y, match, fill, false).count > limit) grower->Paint(plane, 0);
+      const Region region = grower->Grow4(plane, {x, y}, match, fill);
+      if (region.count > limit) region.Paint(0, plane);
     }
   }
 }
@@ -116,7 +138,7 @@ void marks::FillHoles(Grower* grower, BK_Plane* plane) {
   constexpr uint8_t kOutside = 127;
   const int32_t width = static_cast<int32_t>(plane->width), height = static_cast<int32_t>(plane->height);
   const auto flood = [&](int32_t x, int32_t y) {
-    if (plane->data[y * plane->pitch + x] == 0) grower->Grow(plane, x, y, 0, kOutside, false);
+    if (plane->data[y * plane->pitch + x] == 0) grower->Grow4(plane, {x, y}, 0, kOutside);
   };
   for (int32_t y = 0; y < height && width > 0; ++y) flood(0, y), flood(width - 1, y);
   for (int32_t x = 0; x < width && height > 0; ++x) flood(x, 0), flood(x, height - 1);
@@ -194,6 +216,22 @@ Result marks::LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Pl
     add_row(y - kReach, static_cast<uint32_t>(-1));
   }
   return 0;
+}
+
+bool marks::IsCentral(const Region& region, const BK_Plane& plane, int64_t roll) {
+  const int64_t w = plane.width, h = plane.height;
+  int64_t left = w / 4, right = 3 * w / 4, top = h / 4, bottom = 3 * h / 4;
+  if (roll >= 45 && roll < 135) {
+    left = w / 2;
+  } else if (roll >= 135 && roll < 225) {
+    bottom = h / 2;
+  } else if (roll >= 225 && roll < 315) {
+    right = w / 2;
+  } else {
+    top = h / 2;
+  }
+  const BK_Point centre = region.Centre();
+  return centre.x > left && centre.x < right && centre.y > top && centre.y < bottom;
 }
 
 void marks::ClearAroundBright(const BK_Plane& contrast, uint8_t bright, const BK_Plane* keep, BK_Plane* marks) {

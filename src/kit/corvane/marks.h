@@ -22,33 +22,42 @@ Area AreaOf(const int32_t face[4], int64_t image_width, int64_t image_height, in
 // The luma of the area at working size: means of blocks where it shrinks both ways (unless `nearest`), else the nearest
 // pixels. For 4:2:0, 4:2:2 with planes, and BK_FMT_YUYV.
 Result SampleLuma(const BK_Image& image, const Area& area, bool nearest, BK_Plane* out);
+// 255 on the area's skin at working size, else 0. `mask` covers the picture at 1/scale of its size.
+Result SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& area, int64_t scale, BK_Plane* out);
 
 // ---- Regions of one value ----------------------------------------------------------------------------------------
 
 struct Region {
+  const BK_Point* first = nullptr;  // the pixels, in the order they were reached, from the seed on
   int64_t count = 0;
   BK_Rect box = {};  // right and bottom inclusive
+
+  const BK_Point* begin() const { return first; }
+  const BK_Point* end() const { return first + count; }
   int32_t Width() const { return box.right - box.left + 1; }
   int32_t Height() const { return box.bottom - box.top + 1; }
+  // Of the box, rounded towards the seed.
+  BK_Point Centre() const {
+    return {first->x + (box.left + box.right - 2 * first->x) / 2, first->y + (box.top + box.bottom - 2 * first->y) / 2};
+  }
+  void Paint(uint8_t value, BK_Plane* plane) const;
 };
 
-// Grows regions and remembers the pixels of the last one.
+// Finds regions in planes of one size, one after the other: the pixels of a region stay until the next one.
 class Grower {
  public:
   Grower(TMemHandle memory, const BK_Plane& plane) : points_(memory, plane.width * plane.height + 1) {}
   explicit operator bool() const { return static_cast<bool>(points_); }
 
-  // Paints all pixels of value `match` that are connected with (x, y), and that pixel itself, with `fill`, which is
-  // another value.
-  Region Grow(BK_Plane* plane, int32_t x, int32_t y, uint8_t match, uint8_t fill, bool diagonally = true);
-  // The pixels of the last region, in the order they were reached.
-  const BK_Point* begin() const { return points_.get(); }
-  const BK_Point* end() const { return points_.get() + count_; }
-  void Paint(BK_Plane* plane, uint8_t value) const;
+  // Paints the seed, whatever it holds, and all pixels of value `match` that are connected with it over edges and
+  // corners (Grow8) or edges only (Grow4). `fill` is another value than `match`.
+  Region Grow8(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill);
+  Region Grow4(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill);
 
  private:
+  Region Grow(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill, int neighbours);
+
   MemBlock<BK_Point> points_;
-  int64_t count_ = 0;
 };
 
 // Regions (4-connected) of `match` become `fill`, those of more than `limit` pixels 0.
@@ -66,6 +75,9 @@ void ClearWhereZero(const BK_Plane& mask, BK_Plane* plane);
 Result FindDarkSpots(TMemHandle memory, const BK_Plane& source, int64_t side, int32_t depth, BK_Plane* out);
 // Luma less its mean over 11 x 11 pixels of skin, plus 128. 128 off the skin and within 5 pixels of the border.
 Result LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Plane& skin, BK_Plane* out);
+// True when the region's centre lies in the middle of the face below the eyes, where only smaller marks count. `roll`:
+// of the face that fills the plane, in degrees.
+bool IsCentral(const Region& region, const BK_Plane& plane, int64_t roll);
 // Clears the 5 x 5 pixels around every contrast above `bright`, except where `keep` (may be null) is not 0.
 void ClearAroundBright(const BK_Plane& contrast, uint8_t bright, const BK_Plane* keep, BK_Plane* marks);
 

@@ -4,8 +4,8 @@
 
 #include "features/skin/blemish/fill.h"
 #include "features/skin/face_masks.h"
-#include "features/skin/outcome.h"
 #include "kit/corvane/corvane.h"
+#include "kit/corvane/outcome.h"
 
 using namespace deblemish;
 
@@ -18,30 +18,30 @@ Result Fill(CorvaneContext* context, const BK_Image& image, const FaceRegion& re
   Result result = kOk;
   for (const uint8_t label : labels)
     if (result == kOk)
-      result = FillSpots(context->mem_mgr, image, region.rect, label, context->deblemish.strength, map);
+      result = FillSpots(context->mem_mgr, image, region.area.box, label, context->deblemish.strength, map);
   return result;
 }
 
-Result ProcessFace(CorvaneContext* context, const BK_Image& source, const BK_Plane& skin, int64_t face,
-                   const BK_Image& destination) {
+Result Deblemish_ProcessFace(CorvaneContext* context, const BK_Image& source, const BK_Plane& skin, int64_t face,
+                             const BK_Image& destination) {
   const DeblemishParams& params = context->deblemish;
   const TMemHandle memory = context->mem_mgr;
   FaceRegion region;
-  Result result;
-  if (!PrepareRegion(memory, source, skin, context->face_rects[face], context->face_landmarks[face].points,
-                     {params.refine != 0, params.region != 0}, &region, &result))
-    return result;
+  Result result =
+      Deblemish_PrepareRegion(memory, source, skin, context->face_rects[face], context->face_landmarks[face].points,
+                              {params.refine != 0, params.region != 0}, &region);
+  if (result != kOk || region.area.width < 1 || region.area.height < 1) return result;
 
   const bool quick = params.quick != 0;
   SearchOptions options = {params.sensitivity, quick, params.refine != 0, false};
   OwnedPlane map;
-  result = FindSpots(memory, context->pool, source, options, &region, &map);
+  result = Deblemish_DetectSpots(memory, context->pool, source, options, &region, &map);
   if (result != kOk) return result;
   if (quick) return Fill(context, destination, region, {kPlainSpot, kDarkCoreSpot}, map.get());
   result = Fill(context, destination, region, {kPlainSpot, kCoarseSpot, kDarkCoreSpot}, map.get());
 
   options.second = true;
-  if (result == kOk) result = FindSpots(memory, context->pool, destination, options, &region, &map);
+  if (result == kOk) result = Deblemish_DetectSpots(memory, context->pool, destination, options, &region, &map);
   return result != kOk ? result : Fill(context, destination, region, {kPlainSpot, kCoarseSpot}, map.get());
 }
 
@@ -73,17 +73,20 @@ Result Deblemish_SetQuickMode(CorvaneContext* context, int64_t flag) {
 Result Deblemish_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
   if (context == nullptr || source == nullptr) return kErrorInvalidArgument;
   if (destination == nullptr) return kErrorNoDestination;
-  const BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
+  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
   if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
   if (from.format != to.format) return kErrorUnsupportedFormat;
   if (context->face_landmarks == nullptr) return kErrorNoLandmarks;
-  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
+  Result result = BK_NormalizeImage(&from);
+  if (result == kOk) result = BK_NormalizeImage(&to);
+  if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+  if (result != kOk) return result;
 
-  skin::Outcome outcome;
+  corvane::Outcome outcome;
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->face_landmarks[i].count != kLandmarks) continue;
-    if (const BK_Plane* mask = masks.Of(i)) outcome.Add(ProcessFace(context, from, *mask, i, to));
+    if (const BK_Plane* mask = masks.Of(i)) outcome.Add(Deblemish_ProcessFace(context, from, *mask, i, to));
   }
   return outcome.result();
 }

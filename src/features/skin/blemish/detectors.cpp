@@ -3,62 +3,51 @@
 #include <cmath>
 #include <limits>
 
-#include "kit/box_mean.h"
+#include "features/skin/pixels.h"
 #include "kit/shapes.h"
+
+using skin::At;
+using skin::ForPixels;
 
 namespace deblemish {
 namespace {
 
-// Drops pixels without a neighbour at an edge.
-void RemoveIsolated(const BK_Plane& plane) {
-  for (int64_t y = 1; y < plane.height - 1; ++y)
-    for (int64_t x = 1; x < plane.width - 1; ++x)
-      if (At(plane, x, y - 1) != kSpot && At(plane, x - 1, y) != kSpot && At(plane, x + 1, y) != kSpot &&
-          At(plane, x, y + 1) != kSpot)
-        At(plane, x, y) = 0;
-}
-
-int64_t DarkestThirdMean(const BK_Plane& contrast, Points region) {
+int64_t DarkestThirdMean(const BK_Plane& contrast, const marks::Region& region) {
   int64_t histogram[256] = {}, count = 0, sum = 0;
   for (const BK_Point& p : region) ++histogram[At(contrast, p)];
-  for (int64_t v = 0; v < 256 && 3 * count <= static_cast<int64_t>(region.size()); ++v) {
+  for (int64_t v = 0; v < 256 && 3 * count <= region.count; ++v) {
     count += histogram[v];
     sum += histogram[v] * v;
   }
   return sum / count;
 }
 
-bool IsSpot(const BK_Plane& contrast, Points region, const SpotLimits& limits) {
-  const BK_Rect box = BoxOf(region);
-  const int64_t n = static_cast<int64_t>(region.size()), width = box.right - box.left, height = box.bottom - box.top;
-  const int64_t x = (box.left + box.right) / 2, y = (box.top + box.bottom) / 2;
-  const BK_Rect& inner = limits.inner;
-  const bool inside = x > inner.left && x < inner.right && y > inner.top && y < inner.bottom;
-  const int64_t limit = inside ? limits.size / 2 : limits.size;
-  if (n >= 4 * limit || 5 * height < 2 * width || 5 * width < 2 * height) return false;
-  return n <= limit || (LengthRatio(region) <= 10 && DarkestThirdMean(contrast, region) >= limits.darkest);
+bool IsSpot(const BK_Plane& contrast, const marks::Region& region, const SpotLimits& limits) {
+  const int64_t width = region.Width() - 1, height = region.Height() - 1;
+  const int64_t limit = marks::IsCentral(region, contrast, limits.roll) ? limits.size / 2 : limits.size;
+  if (region.count >= 4 * limit || 5 * height < 2 * width || 5 * width < 2 * height) return false;
+  return region.count <= limit || (LengthRatio(region) <= 10 && DarkestThirdMean(contrast, region) >= limits.darkest);
 }
 
-Result SelectSpots(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits, RegionGrower& grower,
-                   BK_Plane* out) {
+Result Deblemish_SelectRegions(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits,
+                               marks::Grower* grower, BK_Plane* out) {
   constexpr uint8_t kAccepted = 1;
-  RemoveIsolated(*out);
+  marks::ClearIsolated(out);
   const Result result = BK_GrowMaskNonValue(memory, out->data, out->pitch, out->width, out->height, 3, 3, 0);
   if (result != kOk) return result;
   ForPixels(*out, [&](uint8_t& pixel, int32_t x, int32_t y) {
     if (pixel != kSpot) return;
-    const Points region = grower.Grow8(*out, {x, y}, kSpot, 0);
-    if (!IsSpot(contrast, region, limits)) return;
-    for (const BK_Point& p : region) At(*out, p) = kAccepted;
+    const marks::Region region = grower->Grow8(out, {x, y}, kSpot, 0);
+    if (IsSpot(contrast, region, limits)) region.Paint(kAccepted, out);
   });
-  grower.FillHoles(*out);
+  marks::FillHoles(grower, out);
   return kOk;
 }
 
 int32_t Deviation(uint8_t contrast) { return (std::abs(contrast - 128) * 3) >> 1; }
 
 // Otsu's threshold in floating point, over the deviations.
-int32_t StrongThreshold(const BK_Plane& contrast) {
+int32_t Deblemish_OtsuThreshold(const BK_Plane& contrast) {
   int64_t histogram[256] = {};
   ForPixels(contrast, [&](uint8_t& pixel, int32_t, int32_t) { ++histogram[Deviation(pixel)]; });
   const double total = static_cast<double>(contrast.width * contrast.height);
@@ -79,7 +68,7 @@ int32_t StrongThreshold(const BK_Plane& contrast) {
 }
 
 // A few very dark pixels close together, or a dark third.
-bool HasDarkCore(const BK_Plane& contrast, Points region) {
+bool Deblemish_IsDarkCore(const BK_Plane& contrast, const marks::Region& region) {
   constexpr uint8_t kVeryDark = 99;
   int64_t count = 0, sum_x = 0, sum_y = 0;
   for (const BK_Point& p : region)
@@ -96,11 +85,11 @@ bool HasDarkCore(const BK_Plane& contrast, Points region) {
 
 }  // namespace
 
-double LengthRatio(Points region) {
-  const double n = static_cast<double>(region.size());
+double LengthRatio(const marks::Region& region) {
+  const double n = static_cast<double>(region.count);
   double x = 0, y = 0, xx = 0, yy = 0, xy = 0;
   for (const BK_Point& p : region) {
-    const double dx = p.x - region[0].x, dy = p.y - region[0].y;
+    const double dx = p.x - region.first->x, dy = p.y - region.first->y;
     x += dx, y += dy, xx += dx * dx, yy += dy * dy, xy += dx * dy;
   }
   const double var_x = xx / n - x / n * (x / n), var_y = yy / n - y / n * (y / n), cov = xy / n - x / n * (y / n);
@@ -110,34 +99,29 @@ double LengthRatio(Points region) {
   return smaller > 0 ? (sum + root) / smaller : std::numeric_limits<double>::infinity();
 }
 
-Result FindDarkSpots(TMemHandle memory, const BK_Plane& contrast, uint32_t side, int32_t depth,
-                     const SpotLimits& limits, RegionGrower& grower, BK_Plane* out) {
-  const Result result = BK_BoxMeanClipped(memory, contrast.data, contrast.pitch, BK_U8, out->data, out->pitch, BK_U8,
-                                          contrast.width, static_cast<uint32_t>(contrast.height), side);
-  if (result != kOk) return result;
-  ForPixels(*out, [&](uint8_t& mean, int32_t x, int32_t y) { mean = At(contrast, x, y) <= mean - depth ? kSpot : 0; });
-  return SelectSpots(memory, contrast, limits, grower, out);
+Result Deblemish_DarkSpotDetector(TMemHandle memory, const BK_Plane& contrast, int64_t side, int32_t depth,
+                                  const SpotLimits& limits, marks::Grower* grower, BK_Plane* out) {
+  const Result result = marks::FindDarkSpots(memory, contrast, side, depth, out);
+  return result != kOk ? result : Deblemish_SelectRegions(memory, contrast, limits, grower, out);
 }
 
-Result FindStrongSpots(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits, RegionGrower& grower,
-                       BK_Plane* out) {
-  const int32_t threshold = StrongThreshold(contrast);
+Result Deblemish_OtsuDetector(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits,
+                              marks::Grower* grower, BK_Plane* out) {
+  const int32_t threshold = Deblemish_OtsuThreshold(contrast);
   ForPixels(*out, [&](uint8_t& pixel, int32_t x, int32_t y) {
     pixel = Deviation(At(contrast, x, y)) >= threshold ? kSpot : 0;
   });
-  return SelectSpots(memory, contrast, limits, grower, out);
+  return Deblemish_SelectRegions(memory, contrast, limits, grower, out);
 }
 
-void ClassifySpots(const BK_Plane& contrast, RegionGrower& grower, BK_Plane* spots) {
+void Deblemish_ClassifySpots(const BK_Plane& contrast, marks::Grower* grower, BK_Plane* spots) {
   constexpr uint8_t kPlain = 123;
   ForPixels(*spots, [&](uint8_t& pixel, int32_t x, int32_t y) {
     if (pixel != kSpot) return;
-    const Points region = grower.Grow8(*spots, {x, y}, kSpot, kPlain);
-    const BK_Rect box = BoxOf(region);
-    const int64_t n = static_cast<int64_t>(region.size());
-    if (3 * n <= 2 * (box.right - box.left) * (box.bottom - box.top) || !HasDarkCore(contrast, region)) return;
-    const uint8_t label = n > 30 && LengthRatio(region) <= 4 ? kLargeDarkCore : kDarkCore;
-    for (const BK_Point& p : region) At(*spots, p) = label;
+    const marks::Region region = grower->Grow8(spots, {x, y}, kSpot, kPlain);
+    const int64_t box = int64_t{region.Width() - 1} * (region.Height() - 1);
+    if (3 * region.count <= 2 * box || !Deblemish_IsDarkCore(contrast, region)) return;
+    region.Paint(region.count > 30 && LengthRatio(region) <= 4 ? kLargeDarkCore : kDarkCore, spots);
   });
   ForPixels(*spots, [](uint8_t& pixel, int32_t, int32_t) {
     if (pixel == kPlain) pixel = kSpot;

@@ -4,29 +4,29 @@
 
 #include <cstdint>
 
-#include "features/skin/blemish/face_region.h"
+#include "kit/corvane/marks.h"
 
 namespace deblemish {
 
 inline constexpr uint8_t kSpot = 255, kDarkCore = 200, kLargeDarkCore = 220;
 
 // Of the larger to the smaller extent along the region's own axes, squared.
-double LengthRatio(Points region);
+double LengthRatio(const marks::Region& region);
 
 // Which regions count as spots.
 struct SpotLimits {
-  int64_t size;  // pixels; up to 4 times as many when the shape and darkness are those of a spot; half in `inner`
-  BK_Rect inner;
+  int64_t size;     // pixels; up to 4 times as many when the shape and darkness are those of a spot
   int32_t darkest;  // contrast of the darkest third; darker ones are hair, moles or shadows
+  int64_t roll;     // of the face: the size is halved in its middle
 };
 
 // Pixels that are at least `depth` darker than the mean of a window of `side` pixels.
-Result FindDarkSpots(TMemHandle memory, const BK_Plane& contrast, uint32_t side, int32_t depth,
-                     const SpotLimits& limits, RegionGrower& grower, BK_Plane* out);
+Result Deblemish_DarkSpotDetector(TMemHandle memory, const BK_Plane& contrast, int64_t side, int32_t depth,
+                                  const SpotLimits& limits, marks::Grower* grower, BK_Plane* out);
 // Pixels that stand out to either side.
-Result FindStrongSpots(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits, RegionGrower& grower,
-                       BK_Plane* out);
+Result Deblemish_OtsuDetector(TMemHandle memory, const BK_Plane& contrast, const SpotLimits& limits,
+                              marks::Grower* grower, BK_Plane* out);
 // Spots with a small dark core become kDarkCore, larger compact ones kLargeDarkCore.
-void ClassifySpots(const BK_Plane& contrast, RegionGrower& grower, BK_Plane* spots);
+void Deblemish_ClassifySpots(const BK_Plane& contrast, marks::Grower* grower, BK_Plane* spots);
 
 }  // namespace deblemish

@@ -3,19 +3,14 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "features/skin/regions.h"
 #include "kit/fast_math.h"
-#include "kit/resize.h"
+#include "kit/mask.h"
 #include "kit/shapes.h"
 #include "platform/saturate.h"
 
 namespace deblemish {
 namespace {
 
-constexpr int64_t kSmallest = 150;   // a face up to this size has no spots to see
-constexpr int64_t kWorkWidth = 300;  // larger faces are brought to this width
-constexpr int64_t kNarrow = 200;     // a face cut by the picture's edge, not to be enlarged
-constexpr uint8_t kSkinFrom = 100;   // of the skin mask
 constexpr uint8_t kOutlineKey = 128;
 
 struct Vec {
@@ -63,15 +58,6 @@ class Painter {
   const BK_Plane& plane_;
 };
 
-BK_Rect Expanded(const int32_t face[4], const BK_Image& image, int64_t scale) {
-  const int64_t width = face[2] - face[0], margin = (((width * 92668) >> 16) / 2 - width / 2) / 2, step = 4 * scale;
-  const auto down = [&](int64_t v) { return static_cast<int32_t>(std::max<int64_t>(v - margin, 0) / step * step); };
-  const auto up = [&](int64_t v, int64_t limit) {
-    return static_cast<int32_t>(std::min((std::min(v + margin, limit) + step - 1) / step * step, limit));
-  };
-  return {down(face[0]), down(face[1]), up(face[2], image.width), up(face[3], image.height)};
-}
-
 // Skin counts inside the contour and the forehead above it.
 Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_only, BK_Plane* mask) {
   OwnedPlane outline(memory, mask->width, mask->height);
@@ -90,14 +76,12 @@ Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_
     p.Polygon({p[0], p[9], p[85], nose, middle}, 255);
     p.Polygon({middle, nose, p[88], p[27], p[36]}, 255);
   }
-  ForPixels(*mask, [&](uint8_t& pixel, int32_t x, int32_t y) {
-    if (At(*outline, x, y) == 0) pixel = 0;
-  });
+  marks::ClearWhereZero(*outline, mask);
   return kOk;
 }
 
 // The search stays off nostrils, eyes, brows and mouth.
-void SpareFeatures(const FaceRegion& region, bool wide_eyes, BK_Plane* mask) {
+void Deblemish_MaskFeatureRegions(const FaceRegion& region, bool wide_eyes, BK_Plane* mask) {
   const Painter p(region, *mask);
   const Vec tip = Middle(p[86], p[87]), root = Middle(p[83], p[90]);
   p.Polygon({Beyond(p[83], p[88], 0.25f), Beyond(p[85], p[90], 0.25f), Beyond(tip, root, 0.25f),
@@ -122,56 +106,42 @@ void SpareFeatures(const FaceRegion& region, bool wide_eyes, BK_Plane* mask) {
 
 }  // namespace
 
-bool PrepareRegion(TMemHandle memory, const BK_Image& image, const BK_Plane& skin_mask, const int32_t face[4],
-                   const float (*landmarks)[2], const FaceRegionOptions& options, FaceRegion* out, Result* result) {
-  *result = kOk;
-  const int64_t face_width = face[2] - face[0], face_height = face[3] - face[1];
-  if (face_width <= 0 || face_height <= 0 || (face_width <= kSmallest && face_height <= kSmallest)) return false;
-  const int64_t scale = std::max<int64_t>(image.width / std::max<int64_t>(skin_mask.width, 1), 1);
-  const BK_Rect& rect = out->rect = Expanded(face, image, scale);
-  if (BK_RectIsEmpty(rect)) return false;
-
-  const bool reduced = (face_width > kWorkWidth || face_height > kWorkWidth) && face_width >= kNarrow;
-  const int64_t step = reduced ? face_width * 65536 / kWorkWidth : 65536;
-  const int64_t rect_width = rect.right - rect.left, rect_height = rect.bottom - rect.top;
-  const int64_t width = (rect_width << 16) / step, height = (rect_height << 16) / step;
-  const BK_Plane window =
-      BK_PlaneSubView(&skin_mask, rect.left / scale, rect.top / scale, std::min(rect.right / scale, skin_mask.width),
-                      std::min(rect.bottom / scale, skin_mask.height));
-  if (window.width < 1 || window.height < 1 || width < 1 || height < 1) return false;
-
-  OwnedPlane skin(memory, window.width, window.height);
-  for (OwnedPlane* plane : {&out->candidate, &out->skin, &out->not_nose}) *plane = OwnedPlane(memory, width, height);
-  if (!skin || !out->candidate || !out->skin || !out->not_nose) {
-    *result = kErrorNoMemory;
-    return false;
+Result Deblemish_PrepareRegion(TMemHandle memory, const BK_Image& image, const BK_Plane& skin_mask,
+                               const int32_t face[4], const float (*landmarks)[2], const FaceRegionOptions& options,
+                               FaceRegion* out) {
+  const int64_t scale = image.width / std::max<int64_t>(skin_mask.width, 1);
+  const marks::Area& area = out->area = marks::AreaOf(face, image.width, image.height, scale);
+  const int64_t width = area.width, height = area.height;
+  if (width < 1 || height < 1) return kOk;
+  for (OwnedPlane* plane : {&out->candidate, &out->skin, &out->not_nose}) {
+    *plane = OwnedPlane(memory, width, height);
+    if (!*plane) return kErrorNoMemory;
   }
-  ForPixels(*skin, [&](uint8_t& pixel, int32_t x, int32_t y) { pixel = At(window, x, y) > kSkinFrom ? 255 : 0; });
-  BK_Plane* candidate = out->candidate.get();
-  BK_ResizePlaneDouble(skin->data, skin->pitch, skin->width, skin->height, candidate->data, candidate->pitch, width,
-                       height, 0);
 
-  const float ratio = static_cast<float>(width) / static_cast<float>(rect_width);
-  for (int64_t i = 0; i < kLandmarks; ++i) {
-    const float x = (landmarks[i][0] - static_cast<float>(rect.left)) * ratio;
-    const float y = (landmarks[i][1] - static_cast<float>(rect.top)) * ratio;
+  const float ratio = static_cast<float>(width) / static_cast<float>(area.box.right - area.box.left);
+  for (int64_t i = 0; i < kLandmarks; ++i) {  // both axes by the width's ratio
+    const float x = (landmarks[i][0] - static_cast<float>(area.box.left)) * ratio;
+    const float y = (landmarks[i][1] - static_cast<float>(area.box.top)) * ratio;
     out->points[i][0] = std::clamp(x, 0.0f, static_cast<float>(width - 1));
     out->points[i][1] = std::clamp(y, 0.0f, static_cast<float>(height - 1));
   }
 
-  *result = KeepFaceOutline(memory, *out, options.cheeks_only, candidate);
-  if (*result == kOk) *result = BK_PlaneCopy(candidate, out->skin.get());
-  SpareFeatures(*out, options.wide_eyes, candidate);
-  if (*result == kOk) *result = BK_GrowMaskValue(memory, candidate->data, candidate->pitch, width, height, 5, 5, 0);
-  if (*result == kOk) *result = BK_GrowMaskValue(memory, out->skin->data, out->skin->pitch, width, height, 3, 3, 0);
+  BK_Plane *candidate = out->candidate.get(), *skin = out->skin.get(), *not_nose = out->not_nose.get();
+  Result result = marks::SampleSkin(memory, skin_mask, area, scale, candidate);
+  if (result == kOk) result = KeepFaceOutline(memory, *out, options.cheeks_only, candidate);
+  if (result == kOk) result = BK_PlaneCopy(candidate, skin);
+  if (result != kOk) return result;
+  Deblemish_MaskFeatureRegions(*out, options.wide_eyes, candidate);
+  result = BK_GrowMaskValue(memory, candidate->data, candidate->pitch, width, height, 5, 5, 0);
+  if (result == kOk) result = BK_GrowMaskValue(memory, skin->data, skin->pitch, width, height, 3, 3, 0);
 
-  BK_PlaneFill(out->not_nose.get(), 255);
-  const Painter p(*out, *out->not_nose);
+  BK_PlaneFill(not_nose, 255);
+  const Painter p(*out, *not_nose);
   const float inwards = 1.0f / 6;
   p.Polygon({p[81] + (p[92] - p[81]) * inwards, p[85] + (p[88] - p[85]) * inwards, p[88] + (p[85] - p[88]) * inwards,
              p[92] + (p[81] - p[92]) * inwards},
             0);
-  return *result == kOk;
+  return result;
 }
 
 }  // namespace deblemish

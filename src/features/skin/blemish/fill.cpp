@@ -3,17 +3,20 @@
 #include <algorithm>
 
 #include "features/skin/blemish/patch.h"
-#include "features/skin/outcome.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/buffer.h"
+#include "kit/corvane/outcome.h"
 #include "kit/resize.h"
 #include "kit/shapes.h"
 #include "platform/saturate.h"
 
+using skin::At;
+using skin::ForPixels;
+
 namespace deblemish {
 namespace {
 
-constexpr size_t kLargest = 65528;  // pixels of the map; no spot is larger
+constexpr int64_t kLargest = 65528;  // pixels of the map; no spot is larger
 
 struct Work {
   TMemHandle memory;
@@ -57,14 +60,15 @@ bool Darkens(const BK_Plane& before, const BK_Plane& after) {
 }
 
 // 4:2:0 with chroma in pairs. `source` (may be null) gives the texture.
-Result FillPairs(const Work& work, const BK_Image& box, const BK_Image* source, const BK_Plane& mask) {
+Result Deblemish_FillBox(const Work& work, const BK_Image& box, const BK_Image* source, const BK_Plane& mask) {
   BK_Plane luma = BK_LumaPlaneOfImage(&box);
   OwnedPlane texture(work.memory, mask.width, mask.height), before(work.memory, mask.width, mask.height);
   if (!texture || !before) return kErrorNoMemory;
   const BK_Plane from = source != nullptr ? BK_LumaPlaneOfImage(source) : luma;
-  Result result = BuildTexture(work.memory, from, mask, texture.get());
+  Result result = Deblemish_BuildTexture(work.memory, from, mask, texture.get());
   BK_CopyRows(before->data, before->pitch, luma.data, luma.pitch, luma.width, luma.height);
-  if (result == kOk) result = FillLuma(work.memory, mask, *texture, source != nullptr ? 100 : work.strength, &luma);
+  if (result == kOk)
+    result = Deblemish_InpaintLuma(work.memory, mask, *texture, source != nullptr ? 100 : work.strength, &luma);
   if (result != kOk) return result;
   if (source == nullptr && Darkens(*before, luma)) {
     BK_CopyRows(luma.data, luma.pitch, before->data, before->pitch, luma.width, luma.height);
@@ -75,7 +79,7 @@ Result FillPairs(const Work& work, const BK_Image& box, const BK_Image* source, 
 }
 
 // Any other picture, by a copy with chroma for every pixel.
-Result FillCopy(const Work& work, const BK_Image& box, const BK_Plane& mask) {
+Result Deblemish_FillBoxYuv444(const Work& work, const BK_Image& box, int64_t strength, const BK_Plane& mask) {
   OwnedImage copy(work.memory, BK_FMT_YUV, box.width, box.height);
   OwnedBuffer channels[3];
   for (OwnedBuffer& channel : channels) channel = OwnedBuffer(work.memory, BK_U8, box.width, box.height);
@@ -86,8 +90,8 @@ Result FillCopy(const Work& work, const BK_Image& box, const BK_Plane& mask) {
   if (result != kOk) return result;
   BK_Plane planes[3];
   for (int c = 0; c < 3; ++c) planes[c] = BK_BufferToPlane(channels[c].get());
-  result = BuildTexture(work.memory, planes[0], mask, texture.get());
-  if (result == kOk) result = FillLuma(work.memory, mask, *texture, work.strength, &planes[0]);
+  result = Deblemish_BuildTexture(work.memory, planes[0], mask, texture.get());
+  if (result == kOk) result = Deblemish_InpaintLuma(work.memory, mask, *texture, strength, &planes[0]);
   if (result != kOk) return result;
   for (int c = 1; c < 3; ++c) FillChroma(mask, {{planes[c].data, nullptr}, planes[c].pitch, 1, 1});
   for (int64_t y = 0; y < box.height; ++y)
@@ -99,7 +103,7 @@ Result FillCopy(const Work& work, const BK_Image& box, const BK_Plane& mask) {
 }
 
 // Clean skin of the box's size beside it, under every pixel of the spot. An empty rectangle when there is none.
-BK_Rect FindCleanSkin(const BK_Plane& map, const BK_Rect& box) {
+BK_Rect Deblemish_FindCloneSource(const BK_Plane& map, const BK_Rect& box) {
   const int32_t width = box.right - box.left, height = box.bottom - box.top;
   const auto before = [](int32_t from, int32_t length) {
     return (from + SaturatingTruncate<int32_t>(static_cast<float>(from) - 1.1f * static_cast<float>(length))) / 2 -
@@ -123,7 +127,7 @@ BK_Rect FindCleanSkin(const BK_Plane& map, const BK_Rect& box) {
   return {};
 }
 
-Result FillBox(const Work& work, const BK_Rect& box, const BK_Rect& source) {
+Result Deblemish_FillRegionBox(const Work& work, const BK_Rect& box, const BK_Rect& source) {
   const BK_Plane& map = *work.map;
   if (box.left < 1 || box.top < 1 || box.right >= map.width || box.bottom >= map.height) return kOk;
   const Span columns(box.left, box.right, work.scale_x), rows(box.top, box.bottom, work.scale_y);
@@ -139,15 +143,15 @@ Result FillBox(const Work& work, const BK_Rect& box, const BK_Rect& source) {
   const bool cloned = !BK_RectIsEmpty(source);
   Result result;
   if (target.format != BK_FMT_NV12 && target.format != BK_FMT_NV21) {
-    result = FillCopy(work, target, *mask);
+    result = Deblemish_FillBoxYuv444(work, target, cloned ? 100 : work.strength, *mask);
   } else if (cloned) {
     const int64_t x = ToImage(source.left, work.scale_x) & ~int64_t{3},
                   y = ToImage(source.top, work.scale_y) & ~int64_t{3};
     const BK_Image from =
         BoxOfImage(work.image, columns.Inside(x, work.image.width), rows.Inside(y, work.image.height), columns, rows);
-    result = FillPairs(work, target, &from, *mask);
+    result = Deblemish_FillBox(work, target, &from, *mask);
   } else {
-    result = FillPairs(work, target, nullptr, *mask);
+    result = Deblemish_FillBox(work, target, nullptr, *mask);
   }
   if (result == kOk)
     ForPixels(part, [&](uint8_t& pixel, int32_t, int32_t) {
@@ -174,7 +178,6 @@ BK_Rect BoxToFill(const BK_Rect& spot, int32_t margin, uint8_t label, const BK_P
 Result FillSpots(TMemHandle memory, const BK_Image& image, const BK_Rect& rect, uint8_t label, int64_t strength,
                  BK_Plane* map) {
   Work work = {memory, image, 0, 0, strength, map};
-  if (const Result result = BK_NormalizeImage(&work.image)) return result;
   BK_OffsetImage(&work.image, rect.left, rect.top);
   work.image.width = rect.right - rect.left;
   work.image.height = rect.bottom - rect.top;
@@ -183,21 +186,22 @@ Result FillSpots(TMemHandle memory, const BK_Image& image, const BK_Rect& rect, 
   const bool fine = work.scale_x >> 16 < 5 || work.scale_y >> 16 < 5;
   const int64_t window = fine ? 5 : 3;
 
-  RegionGrower grower(memory, *map);
+  marks::Grower grower(memory, *map);
   if (!grower) return kErrorNoMemory;
   const Result result =
       BK_SpreadMaskValue2(memory, map->data, map->pitch, map->width, map->height, window, window, label);
   if (result != kOk) return result;
 
-  skin::Outcome outcome;
+  corvane::Outcome outcome;
   ForPixels(*map, [&](uint8_t& pixel, int32_t x, int32_t y) {
     if (pixel != label) return;
-    const Points spot =
-        label == kCoarseSpot ? grower.Grow4(*map, {x, y}, label, kPatch) : grower.Grow8(*map, {x, y}, label, kPatch);
-    if (spot.size() > kLargest) return;
-    const BK_Rect box = BoxToFill(BoxOf(spot), fine ? 2 : 1, label, *map);
+    const marks::Region spot =
+        label == kCoarseSpot ? grower.Grow4(map, {x, y}, label, kPatch) : grower.Grow8(map, {x, y}, label, kPatch);
+    if (spot.count > kLargest) return;
+    const BK_Rect box = BoxToFill(spot.box, fine ? 2 : 1, label, *map);
     if (BK_RectIsEmpty(box)) return;
-    outcome.Add(FillBox(work, box, label == kDarkCoreSpot ? FindCleanSkin(*map, box) : BK_Rect{}));
+    outcome.Add(
+        Deblemish_FillRegionBox(work, box, label == kDarkCoreSpot ? Deblemish_FindCloneSource(*map, box) : BK_Rect{}));
   });
   return outcome.result();
 }

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "features/skin/blemish/face_region.h"
+#include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "platform/saturate.h"
+
+using skin::At;
+using skin::ForPixels;
 
 namespace deblemish {
 namespace {
@@ -80,9 +83,9 @@ class FloatPlane {
   MemBlock<float> pixels_, row_;
 };
 
-// Spreads the values that are not 0 over the whole plane, through ever smaller copies and back. `level` is how many
-// more of them to make.
-Result PushPull(TMemHandle memory, int levels, FloatPlane* plane) {
+// Spreads the values that are not 0 over the whole plane, through ever smaller copies and back. `levels` counts
+// the plane and the copies.
+Result Deblemish_PushPull(TMemHandle memory, int levels, FloatPlane* plane) {
   if (levels <= 1) return plane->Filter(memory, kSmooth);
   FloatPlane half(memory, (plane->FullWidth() + 1) / 2, (plane->FullHeight() + 1) / 2);
   FloatPlane pushed(memory, plane->FullWidth() - 2 * FloatPlane::kMargin,
@@ -100,7 +103,7 @@ Result PushPull(TMemHandle memory, int levels, FloatPlane* plane) {
   for_all([](float& from, float& to) { to = from; });
   Result result = pushed.Filter(memory, kPush);
   for_even([&](int64_t x, int64_t y, float& small) { small = pushed.Full(x, y); });
-  if (result == kOk) result = PushPull(memory, levels - 1, &half);
+  if (result == kOk) result = Deblemish_PushPull(memory, levels - 1, &half);
 
   for_all([](float&, float& to) { to = 0; });
   for_even([&](int64_t x, int64_t y, float& small) { pushed.Full(x, y) = small; });
@@ -112,7 +115,7 @@ Result PushPull(TMemHandle memory, int levels, FloatPlane* plane) {
 
 }  // namespace
 
-Result BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_Plane& mask, BK_Plane* out) {
+Result Deblemish_BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_Plane& mask, BK_Plane* out) {
   BK_CopyRows(out->data, out->pitch, luma.data, luma.pitch, luma.width, luma.height);
   int64_t known[256] = {}, spot[256] = {}, known_count = 0, spot_count = 0, rim_sum = 0, rim_count = 0;
   ForPixels(luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
@@ -150,7 +153,8 @@ Result BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_Plane& mas
   return kOk;
 }
 
-Result FillLuma(TMemHandle memory, const BK_Plane& mask, const BK_Plane& texture, int64_t strength, BK_Plane* luma) {
+Result Deblemish_InpaintLuma(TMemHandle memory, const BK_Plane& mask, const BK_Plane& texture, int64_t strength,
+                             BK_Plane* luma) {
   if (strength < 1) return kOk;
   FloatPlane offset(memory, mask.width, mask.height), weight(memory, mask.width, mask.height);
   if (!offset || !weight) return kErrorNoMemory;
@@ -161,8 +165,8 @@ Result FillLuma(TMemHandle memory, const BK_Plane& mask, const BK_Plane& texture
   });
   int levels = 0;
   while ((std::max(mask.width, mask.height) >> (levels + 1)) != 0) ++levels;
-  Result result = PushPull(memory, levels, &offset);
-  if (result == kOk) result = PushPull(memory, levels, &weight);
+  Result result = Deblemish_PushPull(memory, levels, &offset);
+  if (result == kOk) result = Deblemish_PushPull(memory, levels, &weight);
   if (result != kOk) return result;
 
   const int32_t share = static_cast<int32_t>(strength * 256 / 100);

@@ -12,9 +12,10 @@ namespace deblemish {
 inline constexpr uint8_t kPatch = 80;
 
 // The texture of `luma`, without what is larger than a pore, at the mean of the spot's rim. `out` has the mask's size.
-Result BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_Plane& mask, BK_Plane* out);
+Result Deblemish_BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_Plane& mask, BK_Plane* out);
 // Fills the spot with the texture, shifted smoothly so that it meets the picture at the rim. Strength 0 to 100.
-Result FillLuma(TMemHandle memory, const BK_Plane& mask, const BK_Plane& texture, int64_t strength, BK_Plane* luma);
+Result Deblemish_InpaintLuma(TMemHandle memory, const BK_Plane& mask, const BK_Plane& texture, int64_t strength,
+                             BK_Plane* luma);
 
 // One or two chroma channels of a picture, filled together: the mean of the rim, with ramps to both sides. Colourful
 // surroundings keep their chroma.

@@ -21,7 +21,7 @@ struct SearchOptions {
 
 // Looks for spots in the region's part of the picture. Takes edges and large dark marks out of region->candidate, so
 // that a second search leaves them alone, too.
-Result FindSpots(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& image, const SearchOptions& options,
-                 FaceRegion* region, OwnedPlane* map);
+Result Deblemish_DetectSpots(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& image,
+                             const SearchOptions& options, FaceRegion* region, OwnedPlane* map);
 
 }  // namespace deblemish

@@ -11,7 +11,7 @@ struct TemplateRun {
   uint8_t row, first, last;  // columns, both inclusive
 };
 
-inline constexpr TemplateRun kBagTemplate[] = {
+inline constexpr TemplateRun Depouch_BagTemplate[] = {
     {20, 102, 105}, {21, 100, 109}, {22, 24, 30},  {22, 98, 110}, {23, 18, 32},  {23, 95, 110}, {24, 16, 35},
     {24, 92, 110},  {25, 15, 39},   {25, 89, 110}, {26, 14, 42},  {26, 85, 110}, {27, 14, 47},  {27, 81, 110},
     {28, 14, 53},   {28, 75, 111},  {29, 14, 111}, {30, 13, 109}, {31, 12, 108}, {32, 12, 107}, {33, 12, 106},

@@ -4,9 +4,9 @@
 
 #include "features/skin/bgr_window.h"
 #include "features/skin/eyebag/work_area.h"
-#include "features/skin/outcome.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/box_mean.h"
+#include "kit/corvane/outcome.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
@@ -21,8 +21,8 @@ namespace {
 int32_t MeanOf(uint32_t rgb) { return static_cast<int32_t>(((rgb >> 16 & 255) + (rgb >> 8 & 255) + (rgb & 255)) / 3); }
 
 // Mean colour under the mask moved onto the cheek, without its darkest third and brightest eighth.
-Result CheekColour(TMemHandle memory, const Eye& eye, const BK_Image& image, const BK_Plane& mask, const BK_Rect& area,
-                   uint32_t* rgb) {
+Result Depouch_CheekColour(TMemHandle memory, const Eye& eye, const BK_Image& image, const BK_Plane& mask,
+                           const BK_Rect& area, uint32_t* rgb) {
   const int32_t dx = SaturatingTruncate<int32_t>(-0.4f * static_cast<float>(eye.end.y - eye.start.y)) & ~1;
   const int32_t dy = SaturatingTruncate<int32_t>(0.4f * static_cast<float>(eye.end.x - eye.start.x)) & ~1;
   BK_Rect window = {area.left + dx, area.top + dy, area.right + dx, area.bottom + dy};
@@ -30,7 +30,7 @@ Result CheekColour(TMemHandle memory, const Eye& eye, const BK_Image& image, con
   window.right -= (window.right - window.left) & 1;
   window.bottom -= (window.bottom - window.top) & 1;
   if (BK_RectIsEmpty(window)) return kErrorInvalidArgument;
-  const BK_Image view = ViewAt(image, window);
+  const BK_Image view = Depouch_ViewAtRect(image, window);
   OwnedImage yuv(memory, BK_FMT_YUV, view.width, view.height);
   if (!yuv) return kErrorNoMemory;
   BK_DownscaleImage(&view, yuv.get(), 1, 1);
@@ -89,7 +89,7 @@ void FillCurve(uint32_t target, uint8_t curve[256]) {
   }
 }
 
-Result CorrectEye(TMemHandle memory, const Eye& eye, int32_t strength, const BK_Image& image) {
+Result Depouch_ColourCorrectEye(TMemHandle memory, const Eye& eye, int32_t strength, const BK_Image& image) {
   WorkArea area;
   Result result = FindSoftArea(memory, eye, image, kColourReach, &area);
   if (result != kOk) return result;
@@ -98,7 +98,7 @@ Result CorrectEye(TMemHandle memory, const Eye& eye, int32_t strength, const BK_
   if (!mask) return kErrorNoMemory;
   result = BK_ResizePlane(memory, nullptr, area.mask.get(), mask.get(), 2);
   uint32_t cheek = 0;
-  if (result == kOk) result = CheekColour(memory, eye, image, *mask, area.rect, &cheek);
+  if (result == kOk) result = Depouch_CheekColour(memory, eye, image, *mask, area.rect, &cheek);
   if (result != kOk) return result;
 
   const uint32_t target = TargetFor(cheek);
@@ -123,11 +123,11 @@ Result CorrectEye(TMemHandle memory, const Eye& eye, int32_t strength, const BK_
 
 }  // namespace
 
-Result CorrectColours(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+Result Depouch_ColourCorrectEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   const int32_t strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 148 / 100);
   if (strength < 1) return kOk;
-  skin::Outcome outcome;
-  for (const Eye& eye : eyes.eye) outcome.Add(CorrectEye(memory, eye, strength, image));
+  corvane::Outcome outcome;
+  for (const Eye& eye : eyes.eye) outcome.Add(Depouch_ColourCorrectEye(memory, eye, strength, image));
   return outcome.result();
 }
 

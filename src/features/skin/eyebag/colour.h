@@ -5,6 +5,6 @@
 
 namespace depouch {
 
-Result CorrectColours(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
+Result Depouch_ColourCorrectEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
 
 }  // namespace depouch

@@ -4,7 +4,7 @@
 #include "features/skin/eyebag/lift.h"
 #include "features/skin/eyebag/pyramid_smooth.h"
 #include "features/skin/eyebag/silkworm.h"
-#include "features/skin/outcome.h"
+#include "kit/corvane/outcome.h"
 
 using namespace depouch;
 
@@ -28,7 +28,7 @@ Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImag
   to.width &= ~1;
   to.height &= ~1;
 
-  skin::Outcome outcome;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     Eyes eyes;
     if (levels[i] > 0 && EyesOf(*context, i, &eyes)) outcome.Add(treat(i, eyes, levels[i], to));
@@ -65,10 +65,11 @@ Result Depouch_Process(CorvaneContext* context, const EngineImage* source, const
   return ForFaces(context, context->depouch.levels, source, destination,
                   [&](int64_t face, const Eyes& eyes, int64_t level, const BK_Image& image) {
                     const bool strong = context->depouch.modes[face] != 0;
-                    const Result result = strong ? LiftEyeRegions(memory, eyes, level, image)
-                                                 : SmoothEyesSoft(memory, eyes, level * 95 / 100, image);
+                    const Result result = strong ? Depouch_LiftEyeRegions(memory, eyes, level, image)
+                                                 : Depouch_SmoothEyesSoft(memory, eyes, level * 95 / 100, image);
                     if (result != kOk) return result;
-                    return strong ? SmoothEyes(memory, eyes, level, image) : CorrectColours(memory, eyes, level, image);
+                    return strong ? Depouch_SmoothEyes(memory, eyes, level, image)
+                                  : Depouch_ColourCorrectEyes(memory, eyes, level, image);
                   });
 }
 
@@ -77,6 +78,6 @@ Result LyingSilkworm_Process(CorvaneContext* context, const EngineImage* source,
     return kErrorInvalidArgument;
   return ForFaces(context, context->silkworm.levels, source, destination,
                   [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
-                    return DrawSilkworms(context->mem_mgr, eyes, level, image);
+                    return LyingSilkworm_ProcessFace(context->mem_mgr, eyes, level, image);
                   });
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "kit/curve.h"
 #include "platform/saturate.h"
 
 namespace depouch {
@@ -22,29 +21,6 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
     };
     return inside(eye.start) && inside(eye.end);
   });
-}
-
-BK_Point TowardsCheek(const Eye& eye, BK_Point p, BK_Point q, double share) {
-  const double sign = eye.first ? share : -share;
-  return {SaturatingTruncate<int32_t>((q.y - p.y) * sign), SaturatingTruncate<int32_t>((p.x - q.x) * sign)};
-}
-
-Outline::Outline(TMemHandle memory, const BK_Image& image)
-    : points(memory, 4 * (int64_t{image.width} + image.height) + 64), limits{0, 0, image.width - 1, image.height - 1} {}
-
-void Outline::Add(BK_Point p) {
-  if (count < points.size())
-    points[count++] = {std::clamp(p.x, 0, std::max(limits.right, 0)), std::clamp(p.y, 0, std::max(limits.bottom, 0))};
-}
-
-Result Outline::AddCurve(TMemHandle memory, BK_Point a, BK_Point b, BK_Point c, bool to_the_end) {
-  const BK_Point control[3] = {a, b, c};
-  BK_PointList samples = {};
-  const Result result = BK_SampleQuadCurve3(memory, control, 3, &samples);
-  for (int64_t i = 0; i < samples.count; i += 4) Add(samples.points[i]);
-  if (to_the_end && samples.count > 0 && (samples.count - 1) % 4 != 0) Add(samples.points[samples.count - 1]);
-  BK_FreeCurvePoints(memory, &samples);
-  return result;
 }
 
 }  // namespace depouch

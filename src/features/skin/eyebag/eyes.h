@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "kit/corvane/corvane.h"
 
@@ -29,24 +28,7 @@ struct Eyes {
 // False for a face without 122 landmarks, or with an eye corner outside its rectangle: it is turned too far.
 bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out);
 
-// The part at right angles to p -> q, `share` of its length, towards the cheek.
-BK_Point TowardsCheek(const Eye& eye, BK_Point p, BK_Point q, double share);
-
 inline BK_Point operator+(BK_Point a, BK_Point b) { return {a.x + b.x, a.y + b.y}; }
 inline BK_Point operator-(BK_Point a, BK_Point b) { return {a.x - b.x, a.y - b.y}; }
-
-// A polygon of points kept inside the picture.
-struct Outline {
-  MemBlock<BK_Point> points;
-  int64_t count = 0;
-  BK_Rect limits;  // last column and row as right and bottom
-
-  Outline(TMemHandle memory, const BK_Image& image);
-  explicit operator bool() const { return static_cast<bool>(points); }
-  std::span<BK_Point> used() const { return {points.get(), static_cast<size_t>(count)}; }
-  void Add(BK_Point p);
-  // Every fourth point of the curve through a, b and c; with `to_the_end` also its last one.
-  Result AddCurve(TMemHandle memory, BK_Point a, BK_Point b, BK_Point c, bool to_the_end);
-};
 
 }  // namespace depouch

@@ -4,10 +4,11 @@
 #include <optional>
 
 #include "features/skin/luma_view.h"
-#include "features/skin/outcome.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
+#include "kit/corvane/eye_band.h"
+#include "kit/corvane/landmark_masks.h"
+#include "kit/corvane/outcome.h"
 #include "kit/fast_math.h"
-#include "kit/guided_filter.h"
 #include "kit/histogram.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
@@ -19,66 +20,27 @@ using skin::ForPixels;
 namespace depouch {
 namespace {
 
-// A mask and the part of the luma that it covers.
-struct Region {
-  OwnedPlane mask;
-  BK_Plane luma;
-};
-
-// The lens between the lower lid and the cheek.
-Result DrawOutline(TMemHandle memory, const Eye& eye, Outline* outline) {
-  const BK_Point a = eye.Inner(), c = eye.Outer(), b = eye.lid;
-  const auto below = [&](double share) { return TowardsCheek(eye, a, c, share); };
-  const BK_Point lid_a = a + below(0.05), lid_c = c + below(0.05), cheek_a = a + below(0.35), cheek_c = c + below(0.35);
-  const auto beyond = [&](BK_Point from, BK_Point to) -> BK_Point {
-    return BK_Point{(from.x + to.x) / 2, (from.y + to.y) / 2} + TowardsCheek(eye, from, to, 0.5);
-  };
-  Result result = outline->AddCurve(memory, lid_a, b + below(0.05), lid_c, true);
-  outline->Add(beyond(cheek_c, lid_c));
-  if (result == kOk) result = outline->AddCurve(memory, cheek_c, b + below(0.4), cheek_a, true);
-  outline->Add(beyond(lid_a, cheek_a));
-  return result;
-}
-
-// An empty region for an eye without extent.
-Result BuildRegion(TMemHandle memory, const Eye& eye, const BK_Image& image, const BK_Plane& luma, Region* out) {
+// The lens between the lower lid and the cheek. Empty for an eye without extent.
+Result Depouch_RegionMask(TMemHandle memory, const Eye& eye, const BK_Image& image, corvane::EyeBand* out) {
   if (eye.IsEmpty()) return kOk;
-  Outline outline(memory, image);
+  const BK_Point corners[3] = {eye.Inner(), eye.lid, eye.Outer()};
+  const MemBlock<BK_Point> outline =
+      corvane::EyeBandOutline(memory, corners, image.width, image.height, eye.first, {0.05f, 0.35f, 0.4f});
   if (!outline) return kErrorNoMemory;
-  Result result = DrawOutline(memory, eye, &outline);
+  Result result = corvane::CutEyeBand(memory, image, outline, out);
+  if (result != kOk || !out->mask) return result;
+  BK_Plane* mask = out->mask.get();
+  result = Depouch_ProtectDarkPixels(memory, *out->luma, mask);
   if (result != kOk) return result;
-  const BK_Rect box = skin::BoxOf(outline.used());
-  if (BK_RectIsEmpty(box)) return kOk;
-  const float margin = 0.2f * static_cast<float>(std::max(box.right - box.left, box.bottom - box.top));
-  const auto near = [&](int32_t v) { return std::max(SaturatingTruncate<int32_t>(static_cast<float>(v) - margin), 0); };
-  const auto far = [&](int32_t v, int32_t limit) {
-    return std::min(SaturatingTruncate<int32_t>(static_cast<float>(v) + margin), limit);
-  };
-  const BK_Rect window = {near(box.left), near(box.top), far(box.right, outline.limits.right),
-                          far(box.bottom, outline.limits.bottom)};
-  if (BK_RectIsEmpty(window)) return kOk;
-
-  out->mask = OwnedPlane(memory, window.right - window.left, window.bottom - window.top);
-  if (!out->mask) return kErrorNoMemory;
-  BK_PlaneFill(out->mask.get(), 0);
-  for (BK_Point& p : outline.used()) p = p - BK_Point{window.left, window.top};
-  result = BK_FillPolygonMask(memory, out->mask.get(), outline.points.get(), static_cast<int32_t>(outline.count), 250);
-  out->luma = BK_PlaneSubView(&luma, window.left, window.top, window.right, window.bottom);
-  if (result == kOk) result = ProtectDarkPixels(memory, out->luma, out->mask.get());
-  if (result != kOk) return result;
-
-  BK_Image guide = {}, mask = {};
-  BK_PlaneAsGrayImage(&out->luma, &guide);
-  BK_PlaneAsGrayImage(out->mask.get(), &mask);
-  return BK_GuidedFilter(memory, &guide, &mask, &mask, (mask.width + mask.height) / 50, 2, 10.0f);
+  return corvane::FollowEdges(memory, *out->luma, mask, (mask->width + mask->height) / 50, 2, 10.0f);
 }
 
-// Of the luma below the middle of the mask; nothing when there is none.
-std::optional<int32_t> MeanOf(const Region& region) {
+// Of the luma where the mask is strong; nothing when it is nowhere.
+std::optional<int32_t> MeanOf(const corvane::EyeBand& region) {
   if (!region.mask) return {};
   int64_t sum = 0, count = 0;
   ForPixels(*region.mask, [&](uint8_t& weight, int32_t x, int32_t y) {
-    if (weight >= 128) sum += At(region.luma, x, y), ++count;
+    if (weight >= 128) sum += At(*region.luma, x, y), ++count;
   });
   if (count == 0) return {};
   return static_cast<int32_t>(sum / count);
@@ -90,10 +52,10 @@ int32_t LiftFor(int32_t mean) {
   return SaturatingTruncate<int32_t>(25.0f * BK_FastExp(-distance * distance / (mean < 120 ? 5000.0f : 2450.0f)));
 }
 
-void Lift(const Region& region, int32_t lift, int64_t level) {
+void Depouch_LiftRegion(const BK_Plane& mask, int32_t lift, int64_t level, const BK_Plane& picture) {
   const int32_t strength = static_cast<int32_t>(std::min<int64_t>(level * 255 / 100, 255));
-  ForPixels(*region.mask, [&](uint8_t& weight, int32_t x, int32_t y) {
-    uint8_t& luma = At(region.luma, x, y);
+  ForPixels(mask, [&](uint8_t& weight, int32_t x, int32_t y) {
+    uint8_t& luma = At(picture, mask.rect.left + x, mask.rect.top + y);
     const int32_t lifted = lift + ((luma * (255 - lift)) >> 8), alpha = (weight * strength) >> 8;
     luma = static_cast<uint8_t>(((255 - alpha) * luma + lifted * alpha) >> 8);
   });
@@ -101,7 +63,7 @@ void Lift(const Region& region, int32_t lift, int64_t level) {
 
 }  // namespace
 
-Result ProtectDarkPixels(TMemHandle memory, const BK_Plane& luma, BK_Plane* mask) {
+Result Depouch_ProtectDarkPixels(TMemHandle memory, const BK_Plane& luma, BK_Plane* mask) {
   OwnedPlane wide(memory, mask->width, mask->height), half(memory, luma.width / 2, luma.height / 2);
   if (!wide || !half) return kErrorNoMemory;
   if (half->width < 1 || half->height < 1) return kOk;
@@ -134,21 +96,22 @@ Result ProtectDarkPixels(TMemHandle memory, const BK_Plane& luma, BK_Plane* mask
   return kOk;
 }
 
-Result LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+Result Depouch_LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+  corvane::EyeBand regions[2];
+  corvane::Outcome outcome;
+  std::optional<int32_t> darker;
+  for (int i = 0; i < 2; ++i) {
+    const Result result = Depouch_RegionMask(memory, eyes.eye[i], image, &regions[i]);
+    outcome.Add(result);
+    if (result != kOk) regions[i] = {};
+    const std::optional<int32_t> mean = MeanOf(regions[i]);
+    if (mean) darker = std::min(*mean, darker.value_or(255));
+  }
+  if (outcome.result() != kOk || !darker) return outcome.result();
   skin::LumaView luma(memory, image);
   if (luma.result() != kOk) return luma.result();
-  Region regions[2];
-  skin::Outcome outcome;
-  int32_t mean = 255;
-  for (int i = 0; i < 2; ++i) {
-    const Result result = BuildRegion(memory, eyes.eye[i], image, luma.plane(), &regions[i]);
-    outcome.Add(result);
-    if (result != kOk) regions[i].mask = OwnedPlane();
-    mean = std::min(mean, MeanOf(regions[i]).value_or(255));
-  }
-  if (outcome.result() != kOk) return outcome.result();
-  for (const Region& region : regions)
-    if (MeanOf(region)) Lift(region, LiftFor(mean), level);
+  for (const corvane::EyeBand& region : regions)
+    if (region.mask) Depouch_LiftRegion(*region.mask, LiftFor(*darker), level, luma.plane());
   return luma.WriteBack();
 }
 

@@ -7,9 +7,9 @@ namespace depouch {
 
 // Weakens `mask` where `luma` is dark: lashes and the eye itself. The mask covers the same part of the picture as
 // `luma`, at any smaller size.
-Result ProtectDarkPixels(TMemHandle memory, const BK_Plane& luma, BK_Plane* mask);
+Result Depouch_ProtectDarkPixels(TMemHandle memory, const BK_Plane& luma, BK_Plane* mask);
 
 // Both eyes get the lift that suits the darker one. Level 0 to 100.
-Result LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
+Result Depouch_LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
 
 }  // namespace depouch

@@ -6,9 +6,10 @@
 #include "features/skin/eyebag/lift.h"
 #include "features/skin/eyebag/work_area.h"
 #include "features/skin/luma_view.h"
-#include "features/skin/outcome.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/box_mean.h"
+#include "kit/corvane/marks.h"
+#include "kit/corvane/outcome.h"
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
 #include "kit/pyramid.h"
@@ -45,8 +46,8 @@ struct Strength {
   bool brightens;  // the strong way
 };
 
-Result SmoothCoarsest(TMemHandle memory, const BK_Plane& level, const BK_Plane& mask, const Strength& strength,
-                      bool is_luma) {
+Result Depouch_SmoothCoarseLevel(TMemHandle memory, const BK_Plane& level, const BK_Plane& mask,
+                                 const Strength& strength, bool is_luma) {
   OwnedBuffer smooth(memory, BK_U8, static_cast<int32_t>(level.width), static_cast<int32_t>(level.height));
   if (!smooth) return kErrorNoMemory;
   const BK_Plane target = BK_BufferToPlane(smooth.get());
@@ -78,11 +79,11 @@ Result SmoothCoarsest(TMemHandle memory, const BK_Plane& level, const BK_Plane& 
 }
 
 // Weakens details below -1 and above 2 under the mask, where at least 5 of them hang together.
-Result WeakenDetails(TMemHandle memory, const BK_Buffer& level, const BK_Plane& mask, int32_t share) {
-  constexpr size_t kSmallest = 5;
+Result Depouch_AttenuateDetail(TMemHandle memory, const BK_Buffer& level, const BK_Plane& mask, int32_t share) {
+  constexpr int64_t kSmallest = 5;
   constexpr uint8_t kFound = 255, kSeen = 128;
   OwnedPlane weight(memory, level.width, level.height), found(memory, level.width, level.height);
-  skin::RegionGrower grower(memory, *weight);
+  marks::Grower grower(memory, *weight);
   if (!weight || !found || !grower) return kErrorNoMemory;
   if (const Result result = BK_PlaneResizeNearest(&mask, weight.get())) return result;
   const auto detail_at = [&](int64_t x, int64_t y) -> int8_t& {
@@ -95,8 +96,8 @@ Result WeakenDetails(TMemHandle memory, const BK_Buffer& level, const BK_Plane& 
     });
     ForPixels(*found, [&](uint8_t& pixel, int32_t x, int32_t y) {
       if (pixel != kFound) return;
-      const skin::Points region = grower.Grow8(*found, {x, y}, kFound, kSeen);
-      if (region.size() < kSmallest) return;
+      const marks::Region region = grower.Grow8(found.get(), {x, y}, kFound, kSeen);
+      if (region.count < kSmallest) return;
       for (const BK_Point& p : region) {
         int8_t& detail = detail_at(p.x, p.y);
         const int32_t weaker = ((256 - At(*weight, p)) * detail + 128) >> 8;
@@ -107,13 +108,8 @@ Result WeakenDetails(TMemHandle memory, const BK_Buffer& level, const BK_Plane& 
   return kOk;
 }
 
-struct Pyramid {
-  TMemHandle memory;
-  BK_Pyramid record = {};
-  ~Pyramid() { BK_PyrDestroy(memory, &record); }
-};
-
-Result SmoothLevels(TMemHandle memory, const BK_Pyramid& pyramid, const BK_Plane& mask, const Strength& strength) {
+Result Depouch_SmoothPyramid(TMemHandle memory, const BK_Pyramid& pyramid, const BK_Plane& mask,
+                             const Strength& strength) {
   OwnedPlane soft(memory, mask.width, mask.height);
   if (!soft) return kErrorNoMemory;
   const int64_t radius = std::clamp<int64_t>((mask.width + mask.height) / 12, 2, 10);
@@ -121,7 +117,7 @@ Result SmoothLevels(TMemHandle memory, const BK_Pyramid& pyramid, const BK_Plane
   for (int32_t p = 0; p < pyramid.plane_count && result == kOk; ++p) {
     const BK_PyrPlane& plane = pyramid.planes[p];
     const BK_Buffer coarsest = BK_PyrLevelView(&plane.base[plane.level_count - 1]);
-    result = SmoothCoarsest(memory, BK_BufferToPlane(&coarsest), *soft, strength, p == 0);
+    result = Depouch_SmoothCoarseLevel(memory, BK_BufferToPlane(&coarsest), *soft, strength, p == 0);
   }
   if (result != kOk) return result;
 
@@ -130,52 +126,53 @@ Result SmoothLevels(TMemHandle memory, const BK_Pyramid& pyramid, const BK_Plane
   if (count > 3) result = BK_SmoothMaskRect(memory, &mask, soft.get(), 4);
   for (int32_t i = count - 2; i >= 1 && result == kOk; --i) {
     if (count == 5 && i == 1) continue;
-    result = WeakenDetails(memory, BK_PyrLevelView(&luma.detail[i]), count > 3 ? *soft : mask, strength.share);
+    result =
+        Depouch_AttenuateDetail(memory, BK_PyrLevelView(&luma.detail[i]), count > 3 ? *soft : mask, strength.share);
   }
   return result;
 }
 
-Result SmoothArea(TMemHandle memory, const BK_Image& image, int64_t level, bool brightens, WorkArea* area) {
-  const BK_Image view = ViewAt(image, area->rect);
+Result Depouch_SmoothEye(TMemHandle memory, const BK_Image& image, int64_t level, bool brightens, WorkArea* area) {
+  const BK_Image view = Depouch_ViewAtRect(image, area->rect);
   {
     skin::LumaView luma(memory, view);
     if (luma.result() != kOk) return luma.result();
-    if (const Result result = ProtectDarkPixels(memory, luma.plane(), area->mask.get())) return result;
+    if (const Result result = Depouch_ProtectDarkPixels(memory, luma.plane(), area->mask.get())) return result;
   }
-  Pyramid pyramid{memory};
+  OwnedPyramid pyramid(memory);
   const int32_t border = area->depth == 5 ? 16 : 8;
   const BK_Border outer = {border, border, border, border}, none = {};
-  Result result = BK_PyrCreate(memory, &pyramid.record, view.format, view.width, view.height, nullptr, &outer, &none,
+  Result result = BK_PyrCreate(memory, &pyramid, view.format, view.width, view.height, nullptr, &outer, &none,
                                area->depth, area->depth == 5 ? 4 : 3, 1);
-  if (result == kOk) result = BK_PyrTransferImage(&pyramid.record, &view, 1);
-  if (result == kOk) result = BK_PyrBuild(memory, &pyramid.record);
+  if (result == kOk) result = BK_PyrTransferImage(&pyramid, &view, 1);
+  if (result == kOk) result = BK_PyrBuild(memory, &pyramid);
   if (result == kOk)
-    result = SmoothLevels(memory, pyramid.record, *area->mask, {static_cast<int32_t>(level * 256 / 100), brightens});
-  for (int32_t p = 0; p < pyramid.record.plane_count && result == kOk; ++p)
-    result = BK_PyrCollapsePlane(memory, &pyramid.record.planes[p]);
-  return result != kOk ? result : BK_PyrTransferImage(&pyramid.record, &view, 0);
+    result = Depouch_SmoothPyramid(memory, pyramid, *area->mask, {static_cast<int32_t>(level * 256 / 100), brightens});
+  for (int32_t p = 0; p < pyramid.plane_count && result == kOk; ++p)
+    result = BK_PyrCollapsePlane(memory, &pyramid.planes[p]);
+  return result != kOk ? result : BK_PyrTransferImage(&pyramid, &view, 0);
 }
 
 }  // namespace
 
-Result SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
-  skin::Outcome outcome;
+Result Depouch_SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+  corvane::Outcome outcome;
   for (const Eye& eye : eyes.eye) {
     WorkArea area;
     Result result = FindStrongArea(memory, eye, image, &area);
-    if (result == kOk && !area.IsEmpty()) result = SmoothArea(memory, image, level, true, &area);
+    if (result == kOk && !area.IsEmpty()) result = Depouch_SmoothEye(memory, image, level, true, &area);
     outcome.Add(result);
   }
   return outcome.result();
 }
 
-Result SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+Result Depouch_SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   if (level < 1) return kOk;
-  skin::Outcome outcome;
+  corvane::Outcome outcome;
   for (const Eye& eye : eyes.eye) {
     WorkArea area;
     Result result = FindSoftArea(memory, eye, image, kSoftReach, &area);
-    if (result == kOk) result = SmoothArea(memory, image, level, false, &area);
+    if (result == kOk) result = Depouch_SmoothEye(memory, image, level, false, &area);
     outcome.Add(result);
   }
   return outcome.result();

@@ -7,8 +7,8 @@
 namespace depouch {
 
 // Brightens as well, and never darkens.
-Result SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
+Result Depouch_SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
 // Keeps edges, and the brightness.
-Result SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
+Result Depouch_SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
 
 }  // namespace depouch

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "features/skin/bgr_window.h"
-#include "features/skin/outcome.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/box_mean.h"
+#include "kit/corvane/eye_band.h"
+#include "kit/corvane/outcome.h"
 #include "kit/mask.h"
 #include "platform/saturate.h"
 
@@ -13,18 +14,15 @@ namespace depouch {
 namespace {
 
 struct Curve {
-  BK_Point a, b, c;  // from the inner to the outer end or back
+  BK_Point points[3];  // from the inner to the outer end or back
 };
 
 // Bends the tones by `lift` at their middle, under the soft band between two curves.
 Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int32_t lift, const BK_Image& image) {
-  Outline band(memory, image);
+  const MemBlock<BK_Point> band =
+      corvane::OutlineBetween(memory, upper.points, lower.points, nullptr, image.width, image.height);
   if (!band) return kErrorNoMemory;
-  Result result = band.AddCurve(memory, upper.a, upper.b, upper.c, false);
-  if (result == kOk) result = band.AddCurve(memory, lower.a, lower.b, lower.c, false);
-  if (result != kOk || band.count == 0) return result;
-
-  const BK_Rect box = skin::BoxOf(band.used());
+  const BK_Rect box = skin::BoxOf({band.get(), static_cast<size_t>(band.size())});
   const int32_t width = box.right - box.left, height = box.bottom - box.top;
   const float share_x = width > height ? 0.3f : 0.5f, share_y = width > height ? 0.5f : 0.3f;
   const int32_t mx = std::max(SaturatingTruncate<int32_t>(static_cast<float>(width) * share_x), 20);
@@ -32,12 +30,12 @@ Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int3
   const BK_Rect window = {std::max((box.left - mx) & ~1, 0), std::max((box.top - my) & ~1, 0),
                           std::min(image.width, box.right + mx) & ~1, std::min(image.height, box.bottom + my) & ~1};
   if (BK_RectIsEmpty(window)) return kOk;
-  for (BK_Point& p : band.used()) p = p - BK_Point{window.left, window.top};
+  for (BK_Point& p : band) p = p - BK_Point{window.left, window.top};
 
   OwnedPlane mask(memory, window.right - window.left, window.bottom - window.top);
   if (!mask) return kErrorNoMemory;
   BK_PlaneFill(mask.get(), 0);
-  result = BK_FillPolygonMask(memory, mask.get(), band.points.get(), static_cast<int32_t>(band.count), 255);
+  Result result = BK_FillPolygonMask(memory, mask.get(), band.get(), static_cast<int32_t>(band.size()), 255);
   const int64_t sides = mask->width + mask->height;
   if (result == kOk)
     result = BK_BoxMeanParallel(memory, nullptr, mask.get(), mask.get(), std::clamp<int64_t>(sides / 40, 1, 24));
@@ -54,26 +52,27 @@ Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int3
   return colours.WriteBack();
 }
 
-Result DrawSilkworm(TMemHandle memory, const Eye& eye, int64_t level, const BK_Image& image) {
+Result LyingSilkworm_ProcessEye(TMemHandle memory, const Eye& eye, int64_t level, const BK_Image& image) {
   if (eye.IsEmpty()) return kErrorInvalidArgument;
   const BK_Point inner = eye.Inner(), outer = eye.Outer(), lid = eye.lid;
   const BK_Point a = {SaturatingTruncate<int32_t>(0.1 * (outer.x - inner.x) + inner.x),
                       SaturatingTruncate<int32_t>(0.1 * (outer.y - inner.y) + inner.y)};
-  const BK_Point c = outer + TowardsCheek(eye, a, outer, 0.1);
-  const auto below = [&](double share) { return TowardsCheek(eye, a, c, share); };
-  const Curve top = {a + below(0.02), lid + below(0.02), c + below(0.02)};
-  const Curve middle = {c + below(0.2), lid + below(0.19), a + below(0.14)};
-  const Curve bottom = {middle.c + below(0.07), middle.b + below(0.11), middle.a + below(0.07)};
+  const BK_Point c = outer + corvane::PerpendicularOffset(a, outer, !eye.first, 0.1f);
+  const auto below = [&](float share) { return corvane::PerpendicularOffset(a, c, !eye.first, share); };
+  const Curve top = {{a + below(0.02f), lid + below(0.02f), c + below(0.02f)}};
+  const Curve middle = {{c + below(0.2f), lid + below(0.19f), a + below(0.14f)}};
+  const BK_Point* m = middle.points;
+  const Curve bottom = {{m[2] + below(0.07f), m[1] + below(0.11f), m[0] + below(0.07f)}};
   const Result result = BlendBand(memory, top, middle, static_cast<int32_t>(level * 12 / 100), image);
   return result != kOk ? result : BlendBand(memory, middle, bottom, -static_cast<int32_t>(level * 14 / 100), image);
 }
 
 }  // namespace
 
-Result DrawSilkworms(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
+Result LyingSilkworm_ProcessFace(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   if (level < 1) return kOk;
-  skin::Outcome outcome;
-  for (const Eye& eye : eyes.eye) outcome.Add(DrawSilkworm(memory, eye, level, image));
+  corvane::Outcome outcome;
+  for (const Eye& eye : eyes.eye) outcome.Add(LyingSilkworm_ProcessEye(memory, eye, level, image));
   return outcome.result();
 }
 

@@ -5,6 +5,6 @@
 
 namespace depouch {
 
-Result DrawSilkworms(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
+Result LyingSilkworm_ProcessFace(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image);
 
 }  // namespace depouch

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "features/skin/eyebag/bag_template.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "platform/saturate.h"
@@ -36,7 +36,7 @@ BK_Point Below(BK_Point start, BK_Point end, float share) {
 
 int32_t DownTo16(int32_t v) { return v & ~15; }
 
-BK_Rect RectAround(const KeyPoints& key, const BK_Image& image, int32_t margin) {
+BK_Rect Depouch_WorkRect(const KeyPoints& key, const BK_Image& image, int32_t margin) {
   const BK_Point q = key.upper;
   const int32_t radius = (DistanceOf(q, key.left_end) + DistanceOf(q, key.lower) + DistanceOf(q, key.right_end)) / 3;
   const BK_Point points[4] = {key.left_end, key.upper, key.right_end, key.lower};
@@ -59,7 +59,7 @@ int32_t DepthFor(const BK_Rect& rect) {
 // The half of the template on one side of its middle, mirrored for the second eye.
 void DrawTemplateHalf(bool mirrored, bool left, BK_Plane* out) {
   BK_PlaneFill(out, 0);
-  for (const TemplateRun& run : kBagTemplate)
+  for (const TemplateRun& run : Depouch_BagTemplate)
     for (int32_t x = run.first; x <= run.last; ++x) At(*out, mirrored ? kTemplateWidth - 1 - x : x, run.row) = 255;
   const BK_Point upper = {mirrored ? 59 : 60, 29}, lower = {mirrored ? 60 : 59, 80};
   const BK_Point a = left ? upper : lower, b = left ? lower : upper;
@@ -75,7 +75,8 @@ struct Axis {
 };
 
 // Draws the template where the map from triangle `to` back to `from` hits it, over what is darker there.
-void WarpOnto(const BK_Plane& pattern, const BK_Point from[3], const BK_Point to[3], BK_Plane* mask) {
+void Depouch_WarpTemplateTriangle(const BK_Plane& pattern, const BK_Point from[3], const BK_Point to[3],
+                                  BK_Plane* mask) {
   const double x1 = to[1].x - to[0].x, y1 = to[1].y - to[0].y, x2 = to[2].x - to[0].x, y2 = to[2].y - to[0].y;
   const double area = x1 * y2 - x2 * y1;
   if (area == 0) return;
@@ -98,7 +99,7 @@ void WarpOnto(const BK_Plane& pattern, const BK_Point from[3], const BK_Point to
   });
 }
 
-Result DrawMask(TMemHandle memory, bool first, WorkArea* area) {
+Result Depouch_CoarseTemplateMask(TMemHandle memory, bool first, WorkArea* area) {
   const int32_t shift = area->depth - 1, half = 1 << shift >> 1;
   const int32_t width = area->rect.right - area->rect.left, height = area->rect.bottom - area->rect.top;
   area->mask = OwnedPlane(memory, (width + half) >> shift, (height + half) >> shift);
@@ -119,14 +120,14 @@ Result DrawMask(TMemHandle memory, bool first, WorkArea* area) {
   const BK_Point from_left[3] = {own.left_end, own.upper, own.lower}, to_left[3] = {left, upper, lower};
   const BK_Point from_right[3] = {own.upper, own.right_end, own.lower}, to_right[3] = {upper, right, lower};
   DrawTemplateHalf(!first, true, pattern.get());
-  WarpOnto(*pattern, from_left, to_left, mask);
+  Depouch_WarpTemplateTriangle(*pattern, from_left, to_left, mask);
   DrawTemplateHalf(!first, false, pattern.get());
-  WarpOnto(*pattern, from_right, to_right, mask);
+  Depouch_WarpTemplateTriangle(*pattern, from_right, to_right, mask);
   return kOk;
 }
 
 // Clears what lies beyond the contour, seen from the eye.
-void CutAtContour(const Eye& eye, WorkArea* area) {
+void Depouch_CutMaskAtContour(const Eye& eye, WorkArea* area) {
   const int32_t shift = area->depth - 1;
   const auto scaled = [&](BK_Point p) -> BK_Point {
     return {(p.x - area->rect.left) >> shift, (p.y - area->rect.top) >> shift};
@@ -148,10 +149,10 @@ void CutAtContour(const Eye& eye, WorkArea* area) {
 Result FindStrongArea(TMemHandle memory, const Eye& eye, const BK_Image& image, WorkArea* out) {
   const BK_Point e = eye.start, f = eye.end;
   out->key = {Beyond(e, f, 20), Below(e, f, 0.5f), Beyond(f, e, 26), Below(e, f, 1.0f)};
-  out->rect = RectAround(out->key, image, DistanceOf(e, f) / 16);
+  out->rect = Depouch_WorkRect(out->key, image, DistanceOf(e, f) / 16);
   if (out->IsEmpty()) return kOk;
   out->depth = DepthFor(out->rect);
-  return DrawMask(memory, eye.first, out);
+  return Depouch_CoarseTemplateMask(memory, eye.first, out);
 }
 
 Result FindSoftArea(TMemHandle memory, const Eye& eye, const BK_Image& image, const Reach& reach, WorkArea* out) {
@@ -160,15 +161,15 @@ Result FindSoftArea(TMemHandle memory, const Eye& eye, const BK_Image& image, co
                           SaturatingTruncate<int32_t>(static_cast<float>(eye.start.y - eye.end.y) * slide)};
   const BK_Point e = eye.start + shift, f = eye.end + shift;
   out->key = {Beyond(e, f, 28), Below(e, f, reach.upper), Beyond(f, e, 28), Below(e, f, reach.lower)};
-  out->rect = RectAround(out->key, image, DistanceOf(e, f) / reach.margin);
+  out->rect = Depouch_WorkRect(out->key, image, DistanceOf(e, f) / reach.margin);
   if (out->IsEmpty()) return kErrorInvalidArgument;
   out->depth = DepthFor(out->rect);
-  const Result result = DrawMask(memory, eye.first, out);
-  if (result == kOk) CutAtContour(eye, out);
+  const Result result = Depouch_CoarseTemplateMask(memory, eye.first, out);
+  if (result == kOk) Depouch_CutMaskAtContour(eye, out);
   return result;
 }
 
-BK_Image ViewAt(const BK_Image& image, const BK_Rect& rect) {
+BK_Image Depouch_ViewAtRect(const BK_Image& image, const BK_Rect& rect) {
   BK_Image view = image;
   BK_OffsetImage(&view, rect.left, rect.top);
   view.width = rect.right - rect.left;

@@ -32,6 +32,6 @@ Result FindStrongArea(TMemHandle memory, const Eye& eye, const BK_Image& image, 
 Result FindSoftArea(TMemHandle memory, const Eye& eye, const BK_Image& image, const Reach& reach, WorkArea* out);
 
 // The part of the picture inside the rectangle.
-BK_Image ViewAt(const BK_Image& image, const BK_Rect& rect);
+BK_Image Depouch_ViewAtRect(const BK_Image& image, const BK_Rect& rect);
 
 }  // namespace depouch

@@ -1,8 +1,8 @@
 #include "features/skin/shine/anti_shine.h"
 
 #include "features/skin/face_masks.h"
-#include "features/skin/outcome.h"
 #include "features/skin/shine/highlights.h"
+#include "kit/corvane/outcome.h"
 
 namespace {
 
@@ -39,16 +39,16 @@ Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, con
   result = BK_CopyImage(&from, &to);
   if (result != kOk) return result;
 
-  skin::Outcome outcome;
+  corvane::Outcome outcome;
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->antishine.levels[i] < 1) continue;
     const BK_Plane* mask = masks.Of(i);
     if (mask == nullptr) continue;
     const bool has_points = context->face_landmarks != nullptr && context->face_landmarks[i].count == kLandmarks;
-    outcome.Add(shine::RemoveShine(context->mem_mgr, to, *mask,
-                                   has_points ? context->face_landmarks[i].points : nullptr,
-                                   context->antishine.levels[i], context->antishine.strength));
+    outcome.Add(shine::AntiShine_ProcessFace(context->mem_mgr, to, *mask,
+                                             has_points ? context->face_landmarks[i].points : nullptr,
+                                             context->antishine.levels[i], context->antishine.strength));
   }
   return outcome.result();
 }

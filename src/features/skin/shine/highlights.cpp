@@ -4,24 +4,25 @@
 #include <cstdlib>
 
 #include "features/skin/luma_view.h"
-#include "features/skin/outcome.h"
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
+#include "kit/corvane/marks.h"
+#include "kit/corvane/outcome.h"
 #include "kit/mask.h"
 #include "kit/pyramid.h"
 #include "kit/resize.h"
 #include "platform/saturate.h"
 
+using marks::Region;
 using skin::At;
 using skin::ForPixels;
-using skin::Points;
 
 namespace shine {
 namespace {
 
 // Labels. Regions in work count up from kBright in steps of 2.
-constexpr uint8_t kNoSkin = 0, kTouching = 64, kSkin = 128, kDone = 198, kBright = 200, kLastSplit = 251;
+constexpr uint8_t kNoSkin = 0, kTouching = 64, kSkin = 128, kDone = 198, kBright = 200, kLastSplit = 253;
 constexpr int64_t kLarge = 100;    // 4096ths of the plane; larger regions are split before they are judged
-constexpr size_t kSpeck = 9;       // pixels; smaller highlights stay
+constexpr int64_t kSpeck = 9;      // pixels; smaller highlights stay
 constexpr int32_t kDarkest = 100;  // luma up to which nothing shines
 
 struct Face {
@@ -33,7 +34,7 @@ struct Face {
   int64_t level, strength;
 };
 
-int32_t MeanAboveDarkest(const BK_Plane& luma, Points points) {
+int32_t AntiShine_MeanAbove100(const BK_Plane& luma, const Region& points) {
   int64_t sum = 0, count = 0;
   for (const BK_Point& p : points)
     if (At(luma, p) > kDarkest) sum += At(luma, p), ++count;
@@ -43,31 +44,27 @@ int32_t MeanAboveDarkest(const BK_Plane& luma, Points points) {
 // Runs leaf(points, reference) for every region of `label` in the box. Regions of more than `limit` 4096ths of the
 // plane are split by their own mean first, and only their bright parts go on; that mean is then the reference.
 template <typename Leaf>
-void ForRegions(const BK_Plane& labels, const BK_Plane& luma, const BK_Rect& box, uint8_t label, int32_t reference,
-                int64_t limit, skin::RegionGrower& grower, Leaf&& leaf) {
+void ForRegions(BK_Plane* labels, const BK_Plane& luma, const BK_Rect& box, uint8_t label, int32_t reference,
+                int64_t limit, marks::Grower* grower, Leaf&& leaf) {
   for (int32_t y = box.top; y <= box.bottom; ++y)
     for (int32_t x = box.left; x <= box.right; ++x) {
-      if (At(labels, x, y) != label) continue;
-      const Points region = grower.Grow4(labels, {x, y}, label, label + 1);
-      const bool large = static_cast<int64_t>(region.size()) * 4096 > limit * labels.width * labels.height;
+      if (At(*labels, x, y) != label) continue;
+      const Region region = grower->Grow4(labels, {x, y}, label, label + 1);
+      const bool large = region.count * 4096 > limit * labels->width * labels->height;
       if (!large || label > kLastSplit) {
         leaf(region, reference);
         continue;
       }
-      const int32_t mean = MeanAboveDarkest(luma, region);
-      const BK_Rect own = skin::BoxOf(region);
-      for (const BK_Point& p : region) At(labels, p) = At(luma, p) > mean ? label + 2 : kSkin;
+      const int32_t mean = AntiShine_MeanAbove100(luma, region);
+      const BK_Rect own = region.box;
+      for (const BK_Point& p : region) At(*labels, p) = At(luma, p) > mean ? label + 2 : kSkin;
       ForRegions(labels, luma, own, label + 2, mean, limit, grower, leaf);
     }
 }
 
-void Paint(const BK_Plane& labels, Points points, uint8_t label) {
-  for (const BK_Point& p : points) At(labels, p) = label;
-}
-
 // Skin all around, up to an eighth of the rim.
-bool IsEnclosed(const BK_Plane& labels, Points region) {
-  const uint8_t own = At(labels, region[0]);
+bool AntiShine_IsEnclosed(const BK_Plane& labels, const Region& region) {
+  const uint8_t own = At(labels, *region.first);
   int64_t skin_contacts = 0, others = 0;
   for (const BK_Point& p : region)
     for (const BK_Point& q : {BK_Point{p.x - 1, p.y}, {p.x + 1, p.y}, {p.x, p.y - 1}, {p.x, p.y + 1}}) {
@@ -89,12 +86,6 @@ void CutMouth(const BK_Point quad[4], BK_Plane* labels) {
   });
 }
 
-struct Pyramid {
-  TMemHandle memory;
-  BK_Pyramid record = {};
-  ~Pyramid() { BK_PyrDestroy(memory, &record); }
-};
-
 // The part of the skin mask over a box of labels, brought to the size of `out`.
 void FillWeights(const Face& face, const BK_Rect& box, BK_Plane* out) {
   const int64_t factor = (face.skin.width << 16) / face.labels->width;
@@ -108,7 +99,8 @@ void FillWeights(const Face& face, const BK_Rect& box, BK_Plane* out) {
 }
 
 // Chroma under a highlight is washed out: most of it comes from the rim.
-void FillChroma(const BK_Plane& chroma, const BK_Plane& region, uint8_t label, const BK_Plane& weight, int64_t level) {
+void AntiShine_FillChroma(const BK_Plane& chroma, const BK_Plane& region, uint8_t label, const BK_Plane& weight,
+                          int64_t level) {
   const auto is_region = [&](int64_t x, int64_t y) {
     return At(region, x * region.width / chroma.width, y * region.height / chroma.height) == label;
   };
@@ -154,9 +146,9 @@ void LimitSpecks(const BK_Buffer& detail, const BK_Plane& region) {
 }
 
 // Draws the region's broad brightness towards `reference`.
-Result TreatRegion(const Face& face, Points points, int32_t reference) {
-  BK_Rect box = skin::BoxOf(points);
-  const uint8_t label = At(*face.labels, points[0]);
+Result TreatRegion(const Face& face, const Region& highlight, int32_t reference) {
+  BK_Rect box = highlight.box;
+  const uint8_t label = At(*face.labels, *highlight.first);
   box = {box.left & ~1, box.top & ~1, box.right + 1, box.bottom + 1};
   if (face.shift == 0) box = {box.left, box.top, box.right & ~1, box.bottom & ~1};
   if (BK_RectIsEmpty(box)) return kOk;
@@ -166,15 +158,15 @@ Result TreatRegion(const Face& face, Points points, int32_t reference) {
   view.width = static_cast<int32_t>(region.width << face.shift);
   view.height = static_cast<int32_t>(region.height << face.shift);
 
-  Pyramid pyramid{face.memory};
+  OwnedPyramid pyramid(face.memory);
   const BK_Border border = {8, 8, 8, 8};
-  Result result = BK_PyrCreate(face.memory, &pyramid.record, view.format, view.width, view.height, nullptr, &border,
-                               &border, face.shift + 1, 1, 1);
-  if (result == kOk) result = BK_PyrTransferImage(&pyramid.record, &view, 1);
-  if (result == kOk) result = BK_PyrBuildPlane(face.memory, &pyramid.record.planes[0]);
+  Result result = BK_PyrCreate(face.memory, &pyramid, view.format, view.width, view.height, nullptr, &border, &border,
+                               face.shift + 1, 1, 1);
+  if (result == kOk) result = BK_PyrTransferImage(&pyramid, &view, 1);
+  if (result == kOk) result = BK_PyrBuildPlane(face.memory, &pyramid.planes[0]);
   if (result != kOk) return result;
 
-  const BK_PyrPlane& luma_levels = pyramid.record.planes[0];
+  const BK_PyrPlane& luma_levels = pyramid.planes[0];
   const BK_Buffer coarse = BK_PyrLevelView(&luma_levels.base[face.shift]);
   const BK_Plane luma = BK_BufferToPlane(&coarse);
   OwnedPlane weight(face.memory, luma.width, luma.height);
@@ -188,19 +180,19 @@ Result TreatRegion(const Face& face, Points points, int32_t reference) {
       c = static_cast<uint8_t>((c * (256 - t) + reference * t) >> 8);
     }
 
-  if (region.width * region.height > 100 && pyramid.record.plane_count == 3) {
+  if (region.width * region.height > 100 && pyramid.plane_count == 3) {
     for (int p = 1; p < 3; ++p) {
-      const BK_Buffer level = BK_PyrLevelView(&pyramid.record.planes[p].base[0]);
+      const BK_Buffer level = BK_PyrLevelView(&pyramid.planes[p].base[0]);
       const BK_Plane chroma = BK_BufferToPlane(&level);
       OwnedPlane chroma_weight(face.memory, chroma.width, chroma.height);
       if (!chroma_weight) return kErrorNoMemory;
       FillWeights(face, box, chroma_weight.get());
-      FillChroma(chroma, region, label, *chroma_weight, face.level);
+      AntiShine_FillChroma(chroma, region, label, *chroma_weight, face.level);
     }
   }
   for (int32_t i = 0; i < face.shift; ++i) LimitSpecks(BK_PyrLevelView(&luma_levels.detail[i]), region);
-  result = BK_PyrCollapsePlane(face.memory, &pyramid.record.planes[0]);
-  return result != kOk ? result : BK_PyrTransferImage(&pyramid.record, &view, 0);
+  result = BK_PyrCollapsePlane(face.memory, &pyramid.planes[0]);
+  return result != kOk ? result : BK_PyrTransferImage(&pyramid, &view, 0);
 }
 
 // Cuts the face's part out of picture and mask, and labels its skin. False when there is none.
@@ -251,8 +243,8 @@ bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmark
 
 }  // namespace
 
-Result RemoveShine(TMemHandle memory, const BK_Image& image, const BK_Plane& skin, const float (*landmarks)[2],
-                   int64_t level, int64_t strength) {
+Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_Plane& skin,
+                             const float (*landmarks)[2], int64_t level, int64_t strength) {
   if (level < 1 || strength < 1) return kOk;
   Face face = {};
   face.memory = memory;
@@ -273,23 +265,23 @@ Result RemoveShine(TMemHandle memory, const BK_Image& image, const BK_Plane& ski
   });
 
   // Bright areas that reach the eyes, hair or the picture's edge are lit skin, no highlights.
-  skin::RegionGrower grower(memory, labels);
+  marks::Grower grower(memory, labels);
   if (!grower) return kErrorNoMemory;
   const BK_Rect whole = {0, 0, static_cast<int32_t>(labels.width) - 1, static_cast<int32_t>(labels.height) - 1};
   BK_PlaneCopy(&labels, face.touching.get());
-  const BK_Plane& touching = *face.touching;
-  ForRegions(touching, luma, whole, kBright, bright, kLarge, grower, [&](Points region, int32_t) {
-    Paint(touching, region, IsEnclosed(touching, region) ? kDone : kTouching);
+  BK_Plane* touching = face.touching.get();
+  ForRegions(touching, luma, whole, kBright, bright, kLarge, &grower, [&](const Region& region, int32_t) {
+    region.Paint(AntiShine_IsEnclosed(*touching, region) ? kDone : kTouching, touching);
   });
 
-  skin::Outcome outcome;
-  ForRegions(labels, luma, whole, kBright, bright, strength, grower, [&](Points region, int32_t reference) {
-    const bool is_highlight = region.size() > kSpeck && std::none_of(region.begin(), region.end(), [&](BK_Point p) {
-                                return At(touching, p) == kTouching;
-                              });
-    if (is_highlight) outcome.Add(TreatRegion(face, region, reference));
-    Paint(labels, region, kDone);
-  });
+  corvane::Outcome outcome;
+  ForRegions(face.labels.get(), luma, whole, kBright, bright, strength, &grower,
+             [&](const Region& region, int32_t reference) {
+               const auto touches = [&](BK_Point p) { return At(*touching, p) == kTouching; };
+               const bool is_highlight = region.count > kSpeck && std::none_of(region.begin(), region.end(), touches);
+               if (is_highlight) outcome.Add(TreatRegion(face, region, reference));
+               region.Paint(kDone, face.labels.get());
+             });
   return outcome.result();
 }
 

@@ -7,7 +7,7 @@ namespace shine {
 
 // `skin` covers the whole picture at a whole fraction of its size. `landmarks` (122 points) keep the mouth out; null:
 // unknown. Larger `strength` treats larger regions at once.
-Result RemoveShine(TMemHandle memory, const BK_Image& image, const BK_Plane& skin, const float (*landmarks)[2],
-                   int64_t level, int64_t strength);
+Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_Plane& skin,
+                             const float (*landmarks)[2], int64_t level, int64_t strength);
 
 }  // namespace shine

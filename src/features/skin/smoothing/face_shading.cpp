@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "kit/fast_math.h"
 #include "platform/saturate.h"

@@ -2,7 +2,7 @@
 // fourth pixel.
 #include <algorithm>
 
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "features/skin/smoothing/paths.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "kit/convert.h"
 #include "kit/guided_filter.h"
@@ -32,7 +32,7 @@ BK_Rect CropAround(const BK_Image& image, const int32_t face[4], const BK_Rect& 
 }
 
 // Whole numbers that bring the crop to at most 655,360 pixels, but no more than 4.
-int32_t ReductionFor(int64_t width, int64_t height) {
+int32_t TeethWhiten_ReduceFactor(int64_t width, int64_t height) {
   int32_t factor = 1;
   while (factor < 4 && width * height / (factor * factor) > 655360) factor *= 2;
   return factor;
@@ -87,14 +87,14 @@ int32_t ToothThreshold(const BK_Plane& ratio, const BK_Plane& mouth) {
 
 }  // namespace
 
-Result FindTeeth(TMemHandle memory, const BK_Image& image, const int32_t face[4], const float (*landmarks)[2],
-                 TeethMask* out) {
+Result TeethWhiten_BuildMask(TMemHandle memory, const BK_Image& image, const int32_t face[4],
+                             const float (*landmarks)[2], TeethMask* out) {
   BK_Point lips[4];
   for (int i = 0; i < 4; ++i) lips[i] = PointOf(landmarks, kOuterLips[i]);
   BK_Rect box = skin::BoxOf(lips);
   const BK_Rect crop = out->crop = CropAround(image, face, box);
   if (BK_RectIsEmpty(crop)) return kOk;
-  const int32_t factor = ReductionFor(crop.right - crop.left, crop.bottom - crop.top);
+  const int32_t factor = TeethWhiten_ReduceFactor(crop.right - crop.left, crop.bottom - crop.top);
   const int32_t width = (crop.right - crop.left) / factor, height = (crop.bottom - crop.top) / factor;
 
   box = {(box.left - crop.left) / factor, (box.top - crop.top) / factor, (box.right - crop.left) / factor,

@@ -11,9 +11,9 @@ struct TeethMask {
 };
 
 // By the ratio of green to red, which is higher for teeth than for gums, lips and tongue. `landmarks` has 122 points.
-Result FindTeeth(TMemHandle memory, const BK_Image& image, const int32_t face[4], const float (*landmarks)[2],
-                 TeethMask* out);
+Result TeethWhiten_BuildMask(TMemHandle memory, const BK_Image& image, const int32_t face[4],
+                             const float (*landmarks)[2], TeethMask* out);
 // Level 0 to 100.
-Result WhitenTeeth(const BK_Image& image, const TeethMask& teeth, int64_t level);
+Result TeethWhiten_ApplyMask(const BK_Image& image, const TeethMask& teeth, int64_t level);
 
 }  // namespace teeth

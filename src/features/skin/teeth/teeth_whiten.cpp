@@ -1,7 +1,7 @@
 #include "features/skin/teeth/teeth_whiten.h"
 
-#include "features/skin/outcome.h"
 #include "features/skin/teeth/teeth_mask.h"
+#include "kit/corvane/outcome.h"
 
 namespace {
 
@@ -29,14 +29,14 @@ Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, c
   if (result == kOk) result = BK_NormalizeImage(&to);
   if (result != kOk) return result;
 
-  skin::Outcome outcome;
+  corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     const int64_t level = context->teeth.levels[i];
     const BK_LandmarkSet& set = context->face_landmarks[i];
     if (level <= 0 || set.count != kLandmarks) continue;
     teeth::TeethMask mask;
-    result = teeth::FindTeeth(context->mem_mgr, from, context->face_rects[i], set.points, &mask);
-    outcome.Add(result != kOk ? result : teeth::WhitenTeeth(to, mask, level));
+    result = teeth::TeethWhiten_BuildMask(context->mem_mgr, from, context->face_rects[i], set.points, &mask);
+    outcome.Add(result != kOk ? result : teeth::TeethWhiten_ApplyMask(to, mask, level));
   }
   return outcome.result();
 }

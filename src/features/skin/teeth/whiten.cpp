@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "features/skin/regions.h"
+#include "features/skin/pixels.h"
 #include "features/skin/teeth/teeth_mask.h"
 #include "kit/layout.h"
 
@@ -41,7 +41,7 @@ void Add(uint8_t* sample, int32_t change) { *sample = static_cast<uint8_t>(std::
 
 }  // namespace
 
-Result WhitenTeeth(const BK_Image& image, const TeethMask& teeth, int64_t level) {
+Result TeethWhiten_ApplyMask(const BK_Image& image, const TeethMask& teeth, int64_t level) {
   if (!teeth.mask) return kOk;
   const kit::Pixels pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->components != 3) return kErrorUnsupportedFormat;
