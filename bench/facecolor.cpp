@@ -49,7 +49,7 @@ void Refine(benchmark::State& state) {
   FillMasks(photo.drawn, face.get(), skin.get());
   for (auto _ : state) {
     BK_PlaneCopy(skin.get(), work.get());
-    facecolor::RefineSkinMask(nullptr, *photo.frame, *face, work.get());
+    facecolor::FaceColor_RefineSkinMask(nullptr, *photo.frame, *face, work.get());
   }
 }
 BENCHMARK(Refine)->Name("refinement 256x256/ours");

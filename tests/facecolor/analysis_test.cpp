@@ -53,7 +53,7 @@ facecolor::FaceScores Analyse(const Canvas& canvas) {
   OwnedPlane skin(nullptr, 320, 320);
   BK_PlaneFill(skin.get(), 255);
   facecolor::FaceScores scores;
-  EXPECT_EQ(facecolor::AnalyseFace(context, 0, context->image, *skin, &scores), 0);
+  EXPECT_EQ(facecolor::FaceColor_EstimateFace(context, 0, context->image, *skin, &scores), 0);
   FaceColor_Uninit(context);
   return scores;
 }

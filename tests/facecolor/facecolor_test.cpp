@@ -273,7 +273,7 @@ TEST(SkinRefinement, FollowsItsRules) {
         expected.push_back(static_cast<int>(std::max<int64_t>(value, face->data[y * face->pitch + x])));
       }
     }
-    ASSERT_EQ(facecolor::RefineSkinMask(nullptr, *image, *face, skin.get()), 0);
+    ASSERT_EQ(facecolor::FaceColor_RefineSkinMask(nullptr, *image, *face, skin.get()), 0);
     for (int i = 0; i < width * height; ++i) {
       ASSERT_EQ(skin->data[i / width * skin->pitch + i % width], expected[static_cast<size_t>(i)]) << i;
     }

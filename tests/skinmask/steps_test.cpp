@@ -25,7 +25,7 @@ TEST(GraphCut, CostsTheLeastOfAllCuts) {
   constexpr int kWidth = 4, kHeight = 3, kPixels = kWidth * kHeight;
   int all = 0, all_least = 0;
   for (int round = 0; round < 200; ++round) {
-    skinmask::GridCut cut(nullptr, kWidth, kHeight);
+    skinmask::SkinFlowGraph cut(nullptr, kWidth, kHeight);
     int skin[kPixels], background[kPixels], right[kPixels] = {}, down[kPixels] = {};
     for (int i = 0; i < kPixels; ++i) {
       const int x = i % kWidth, y = i / kWidth;
@@ -67,7 +67,7 @@ TEST(GraphCut, RefusesLargePicturesAndLeavesTheirMask) {
     OwnedPlane mask(nullptr, side, side);
     BK_PlaneFill(mask.get(), 200);
     const std::vector<int32_t> outside(static_cast<size_t>(side) * side);
-    const Result result = skinmask::CutSoftMask(nullptr, picture, outside.data(), mask.get());
+    const Result result = skinmask::SkinMask_GraphCutRefine(nullptr, picture, outside.data(), mask.get());
     EXPECT_EQ(result, side == 286 ? 0 : kSkinMaskTooLarge);
     EXPECT_EQ(mask->data[0] == 200, side == 287);
   }
@@ -111,13 +111,13 @@ TEST(Regions, AreThoseOfAFloodFill) {
     const std::vector<int> expected = FloodRegions(*mask);
     most = std::max(most, static_cast<int>(regions.count()));
     ASSERT_EQ(regions.count(), *std::max_element(expected.begin(), expected.end()) + 1);
-    std::vector<skinmask::Region> boxes(regions.count(), {width, height, -1, -1, 0, 0, 0});
+    std::vector<skinmask::SkinRegion> boxes(regions.count(), {width, height, -1, -1, 0, 0, 0});
     for (int y = 0; y < height; ++y) {
       for (int x = 0; x < width; ++x) {
         const int label = expected[y * width + x];
         ASSERT_EQ(regions.At(x, y), label) << x << ", " << y;
         if (label < 0) continue;
-        skinmask::Region& box = boxes[label];
+        skinmask::SkinRegion& box = boxes[label];
         box = {std::min(box.left, x),
                std::min(box.top, y),
                std::max(box.right, x),
@@ -128,7 +128,7 @@ TEST(Regions, AreThoseOfAFloodFill) {
       }
     }
     for (int i = 0; i < regions.count(); ++i) {
-      const skinmask::Region& r = regions[i];
+      const skinmask::SkinRegion& r = regions[i];
       ASSERT_EQ(std::tie(r.left, r.top, r.right, r.bottom, r.area),
                 std::tie(boxes[i].left, boxes[i].top, boxes[i].right, boxes[i].bottom, boxes[i].area));
       ASSERT_TRUE(r.x >= r.left && r.x <= r.right && r.y >= r.top && r.y <= r.bottom);
@@ -155,11 +155,11 @@ TEST(CleanUp, KeepsTheFaceAndItsNeckWithoutHoles) {
     box(40, 62, 20, 10, 255);  // the neck behind a necklace
     box(5, 70, 12, 12, 255);   // something else
     box(50, 4, 1, 10, 255);    // a strand
-    skinmask::Face face = {};
+    skinmask::SkinMaskFace face = {};
     face.rect = {30, place(20, 40), 70, place(20, 40) + 40};
     face.roll = roll;
-    ASSERT_EQ(skinmask::RemoveLooseRegions(nullptr, face, skinmask::KeepRegions::kBelowFace, mask.get()), 0);
-    ASSERT_EQ(skinmask::FillHoles(nullptr, mask.get()), 0);
+    ASSERT_EQ(skinmask::SkinMask_CleanupRegions(nullptr, face, skinmask::KeepRegions::kBelowFace, mask.get()), 0);
+    ASSERT_EQ(skinmask::SkinMask_FillEnclosedRegions(nullptr, mask.get()), 0);
     int count = 0;
     for (int i = 0; i < kSide * kSide; ++i) count += mask->data[i] == 255;
     EXPECT_EQ(count, 40 * 40 + 20 * 10) << roll;
@@ -167,9 +167,10 @@ TEST(CleanUp, KeepsTheFaceAndItsNeckWithoutHoles) {
 }
 
 TEST(FaceRegion, ReachesFromHairToNeck) {
-  const BK_Rect face = {200, 100, 320, 250}, region = skinmask::FaceRegion(face, 0, 640, 480, 15);
+  const BK_Rect face = {200, 100, 320, 250}, region = skinmask::SkinMask_FaceRegion(face, 0, 640, 480, 15);
   EXPECT_EQ(std::tie(region.left, region.top, region.right, region.bottom), std::make_tuple(180, 40, 340, 340));
-  const BK_Rect tilted = skinmask::FaceRegion(face, 30, 640, 480, 15);  // the chin points down and to the right
+  const BK_Rect tilted =
+      skinmask::SkinMask_FaceRegion(face, 30, 640, 480, 15);  // the chin points down and to the right
   EXPECT_GT(tilted.right - face.right, face.left - tilted.left);
   EXPECT_GT(tilted.bottom - face.bottom, face.top - tilted.top);
 }

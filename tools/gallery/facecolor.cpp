@@ -34,7 +34,7 @@ Picture Measured(const Picture& photo, const FaceColorContext& context) {
   Picture out = photo;
   const int64_t face = facecolor::LargestFace(context), scale = context.work_scale;
   OwnedPlane mask(nullptr, context.skin_mask->width, context.skin_mask->height);
-  facecolor::FillMeasuringMask(context, face, mask.get());
+  facecolor::FaceColor_FaceSkinMask(context, face, mask.get());
   const int32_t whole[4] = {0, 0, out.width, out.height};
   const int32_t* rect = face >= 0 ? context.rects[face] : whole;
   for (int y = std::max(rect[1], 0); y < std::min(rect[3], out.height); ++y) {
@@ -54,7 +54,7 @@ void ShowAnalysis(const Picture& photo, const OwnedImage& frame, FaceColorContex
   for (int64_t i = 0; i < context->face_count; ++i) {
     facecolor::FaceScores scores;
     facecolor::JudgedSkin judged;
-    const Result result = facecolor::AnalyseFace(context, i, *frame, *context->face_mask, &scores, &judged);
+    const Result result = facecolor::FaceColor_EstimateFace(context, i, *frame, *context->face_mask, &scores, &judged);
     std::printf("face %d: under the eyes %d", static_cast<int>(i), static_cast<int>(scores.under_eyes));
     if (result != 0 || !judged.marks) {
       std::printf("; %s\n", result != 0 ? "failed" : "too small for more");

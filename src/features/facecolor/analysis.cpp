@@ -90,20 +90,20 @@ struct SearchJob {
   Search* search;
   int index;
 };
-int64_t RunSearch(void* argument) {
+int64_t FaceColor_DetectMarksJob(void* argument) {
   const SearchJob& job = *static_cast<SearchJob*>(argument);
   Search& s = *job.search;
   Result& result = s.results[job.index];
-  if (job.index == 0) result = DetectMarks(s.memory, *s.contrast, MarkKind::kFine, s.roll, s.fine);
-  if (job.index == 1) result = DetectMarks(s.memory, *s.contrast, MarkKind::kCoarse, s.roll, s.coarse);
-  if (job.index == 2) result = ClearCrowdedEdges(s.memory, *s.grey, s.region);
+  if (job.index == 0) result = FaceColor_DetectMarks(s.memory, *s.contrast, MarkKind::kFine, s.roll, s.fine);
+  if (job.index == 1) result = FaceColor_DetectMarks(s.memory, *s.contrast, MarkKind::kCoarse, s.roll, s.coarse);
+  if (job.index == 2) result = FaceColor_MaskByEdgeRegions(s.memory, *s.grey, s.region);
   return result;
 }
 
 Result FindMarks(BK_ThreadPool* pool, Search* search) {
   SearchJob jobs[3] = {{search, 0}, {search, 1}, {search, 2}};
   void* arguments[3] = {&jobs[0], &jobs[1], &jobs[2]};
-  BK_ThreadsRun(pool, RunSearch, arguments, 3);
+  BK_ThreadsRun(pool, FaceColor_DetectMarksJob, arguments, 3);
   for (const Result result : search->results) {
     if (result != 0) return result;
   }
@@ -117,10 +117,10 @@ Result FindMarks(BK_ThreadPool* pool, Search* search) {
 
 }  // namespace
 
-Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
-                   FaceScores* scores, JudgedSkin* judged) {
+Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
+                              FaceScores* scores, JudgedSkin* judged) {
   const TMemHandle memory = context->memory;
-  Result result = ScoreUnderEyes(memory, image, context->points[face].points, &scores->under_eyes);
+  Result result = FaceColor_UnderEyeScore(memory, image, context->points[face].points, &scores->under_eyes);
   if (result != 0) return result;
   const int64_t scale = context->work_scale;
   const marks::Area area = marks::AreaOf(context->rects[face], image.width, image.height, scale);
@@ -139,14 +139,14 @@ Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& imag
   if (result != 0) return result;
   const FacePoints points = ToWorkingSize(context->points[face].points, area);
   BK_PlaneCopy(region.get(), whole_face.get());
-  result = KeepFace(memory, points, false, region.get());
+  result = FaceColor_JawRegionMask(memory, points, false, region.get());
   if (result != 0) return result;
   BK_PlaneCopy(region.get(), jaw.get());
   BK_PlaneCopy(region.get(), labels.get());
   CutFeatures(points, region.get());
   result = GrowZeros(memory, 5, region.get());
   if (result == 0) result = GrowZeros(memory, 3, jaw.get());
-  if (result == 0) result = KeepFace(memory, points, true, whole_face.get());
+  if (result == 0) result = FaceColor_JawRegionMask(memory, points, true, whole_face.get());
   if (result == 0) result = GrowZeros(memory, 3, whole_face.get());
   if (result != 0) return result;
 
@@ -158,7 +158,7 @@ Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& imag
   result = FindMarks(context->pool, &search);
   if (result == 0) result = ScoreLines(memory, *grey, *whole_face, points, roll, &scores->lines);
   SkinScores skin;
-  if (result == 0) result = ScoreSkin(memory, *region, fine.get(), coarse.get(), &skin);
+  if (result == 0) result = FaceColor_SkinScore(memory, *region, fine.get(), coarse.get(), &skin);
   if (result != 0) return result;
   scores->skin = skin.skin;
   scores->texture = skin.texture;

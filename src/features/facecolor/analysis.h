@@ -28,25 +28,26 @@ enum class Clamp { kNo, kYes };
 void FillPolygon(BK_Plane* plane, std::initializer_list<Spot> corners, uint8_t value, Clamp clamp = Clamp::kYes);
 
 // Clears `mask` outside the jaw line and a disc over the forehead.
-Result KeepFace(TMemHandle memory, const FacePoints& points, bool wide_forehead, BK_Plane* mask);
+Result FaceColor_JawRegionMask(TMemHandle memory, const FacePoints& points, bool wide_forehead, BK_Plane* mask);
 // The same with an even jaw line, and without brows, eyes, nose and mouth.
-Result KeepBareSkin(TMemHandle memory, const FacePoints& points, BK_Plane* mask);
+Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Plane* mask);
 
 enum class MarkKind { kFine, kCoarse, kFaint };
 // 255 on marks of `contrast` that are darker than their surroundings.
-Result DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, int64_t roll, BK_Plane* marks);
+Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, int64_t roll, BK_Plane* marks);
 // Clears `region` (0 or 255) where edges crowd.
-Result ClearCrowdedEdges(TMemHandle memory, const BK_Plane& grey, BK_Plane* region);
+Result FaceColor_MaskByEdgeRegions(TMemHandle memory, const BK_Plane& grey, BK_Plane* region);
 
 // Each from 60 to 100.
 struct SkinScores {
   int64_t skin, texture;
 };
 // Leaves 100 on fine marks, 90 on other coarse marks, 255 elsewhere in the region and 0 outside it in `fine`.
-Result ScoreSkin(TMemHandle memory, const BK_Plane& region, BK_Plane* fine, BK_Plane* coarse, SkinScores* out);
+Result FaceColor_SkinScore(TMemHandle memory, const BK_Plane& region, BK_Plane* fine, BK_Plane* coarse,
+                           SkinScores* out);
 Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face, const FacePoints& points, int64_t roll,
                   int64_t* out);
-Result ScoreUnderEyes(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out);
+Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out);
 // How many coarse marks forehead, nose, both cheeks and chin have: 0 (none) to 4. `labels` is 255 in the face.
 void GradeRegions(const FacePoints& points, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]);
 

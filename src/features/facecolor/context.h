@@ -35,20 +35,21 @@ namespace facecolor {
 constexpr uint64_t kFaceless = 0x10, kVideo = 0x10000, kGuided = 0x100000;  // bits of the mode word
 
 // A view of the caller's picture.
-BK_Image ImageFromDesc(const ImageDesc& desc);
+BK_Image FaceColor_ImageFromDesc(const ImageDesc& desc);
 
 // Fills both masks, whose planes are allocated and zero.
-Result BuildSkinMask(FaceColorContext* context);
+Result FaceColor_BuildSkinMask(FaceColorContext* context);
 
 // The largest of the faces that can be measured; -1 when there is none.
 int64_t LargestFace(const FaceColorContext& context);
 // Where the colour of a face is measured: pixels of kMeasured and more inside its rectangle. Face -1: the picture.
 inline constexpr uint8_t kMeasured = 150;
-void FillMeasuringMask(const FaceColorContext& context, int64_t face, BK_Plane* mask);
+void FaceColor_FaceSkinMask(const FaceColorContext& context, int64_t face, BK_Plane* mask);
 
 // Learns from the frame which colours are face skin: `skin_mask` loses what looks like the surroundings and gains what
 // `face_mask` has. Both have the frame's size divided by a whole number.
-Result RefineSkinMask(TMemHandle memory, const BK_Image& image, const BK_Plane& face_mask, BK_Plane* skin_mask);
+Result FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& image, const BK_Plane& face_mask,
+                                BK_Plane* skin_mask);
 
 // Colours in 16 levels a channel.
 struct ColourHistogram : kit::ColourHistogram {
@@ -66,7 +67,7 @@ struct JudgedSkin {
   OwnedPlane marks;  // empty: the face is too small
 };
 // `judged` may be null.
-Result AnalyseFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
-                   FaceScores* scores, JudgedSkin* judged = nullptr);
+Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
+                              FaceScores* scores, JudgedSkin* judged = nullptr);
 
 }  // namespace facecolor

@@ -121,11 +121,11 @@ void FillPolygon(BK_Plane* plane, std::initializer_list<Spot> corners, uint8_t v
   Fill(plane, corners.begin(), static_cast<int64_t>(corners.size()), value, clamp);
 }
 
-Result KeepFace(TMemHandle memory, const FacePoints& points, bool wide_forehead, BK_Plane* mask) {
+Result FaceColor_JawRegionMask(TMemHandle memory, const FacePoints& points, bool wide_forehead, BK_Plane* mask) {
   return KeepInside(memory, points.at, wide_forehead ? 0.5f : 0.375f, Clamp::kNo, mask);
 }
 
-Result KeepBareSkin(TMemHandle memory, const FacePoints& points, BK_Plane* mask) {
+Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Plane* mask) {
   Spot jaw[19];
   for (int i = 0; i < 19; ++i) {
     const bool end = i < 2 || i > 16;

@@ -8,7 +8,7 @@
 #include "kit/layout.h"
 #include "platform/saturate.h"
 
-BK_Image facecolor::ImageFromDesc(const ImageDesc& desc) {
+BK_Image facecolor::FaceColor_ImageFromDesc(const ImageDesc& desc) {
   BK_Image image = {};
   image.width = desc.width;
   image.height = desc.height;
@@ -102,7 +102,7 @@ void FaceColor_Uninit(FaceColorContext* context) {
 Result FaceColor_SetFrame(FaceColorContext* context, const ImageDesc* image, const FaceColorFaces* faces) {
   if (context == nullptr || image == nullptr || faces == nullptr || faces->faceCount < 0) return kErrorInvalidArgument;
   ForgetFrame(context);
-  context->image = facecolor::ImageFromDesc(*image);
+  context->image = facecolor::FaceColor_ImageFromDesc(*image);
   if (faces->faceCount == 0) return 0;
   if (!CopyFaces(*faces, context)) {
     ForgetFrame(context);

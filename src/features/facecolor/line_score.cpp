@@ -38,7 +38,7 @@ class LineFinder {
   }
 
   // Adds the pixels of the forehead's and of the smile's lines.
-  void AboveAndBelow(Grower* grower, BK_Plane* marks, int64_t* above, int64_t* below) const {
+  void LineRegionsAboveBelow(Grower* grower, BK_Plane* marks, int64_t* above, int64_t* below) const {
     ForEachRegion(grower, marks, [&](Spot seed, const Region& region) {
       const int64_t n = region.count, limit = LimitOf(region, *marks);
       if (n <= 9 || (region.Width() <= 4 && region.Height() <= 4)) return;
@@ -54,7 +54,7 @@ class LineFinder {
   }
 
   // The pixels of flat lines between brows and cheeks.
-  int64_t Between(Grower* grower, BK_Plane* edges) const {
+  int64_t LineRegionsBetween(Grower* grower, BK_Plane* edges) const {
     int64_t pixels = 0;
     ForEachRegion(grower, edges, [&](Spot seed, const Region& region) {
       const int64_t n = region.count;
@@ -112,16 +112,16 @@ Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face,
   Grower grower(memory, grey);
   if (!skin || !contrast || !found || !scratch || !grower) return kErrorNoMemory;
   BK_PlaneCopy(&face, skin.get());
-  Result result = KeepBareSkin(memory, points, skin.get());
+  Result result = FaceColor_BareSkinMask(memory, points, skin.get());
   if (result == 0) result = BK_GrowMaskValue(memory, skin->data, skin->pitch, width, height, 5, 5, 0);
   if (result == 0) result = marks::LocalContrast(memory, grey, face, contrast.get());
-  if (result == 0) result = DetectMarks(memory, *contrast, MarkKind::kFaint, roll, found.get());
+  if (result == 0) result = FaceColor_DetectMarks(memory, *contrast, MarkKind::kFaint, roll, found.get());
   if (result != 0) return result;
 
   const LineFinder finder(points, roll);
   int64_t above = 0, below = 0;
   marks::ClearWhereZero(*skin, found.get());
-  finder.AboveAndBelow(&grower, found.get(), &above, &below);
+  finder.LineRegionsAboveBelow(&grower, found.get(), &above, &below);
   result = BK_DetectEdges(memory, contrast->data, contrast->pitch, skin->data, skin->pitch, scratch->data,
                           scratch->pitch, found->data, found->pitch, width, height, 8, 150);
   if (result != 0) return result;
@@ -130,7 +130,7 @@ Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face,
     for (int64_t x = 0; x < width; ++x) row[x] = row[x] == kEdge ? 255 : 0;
   }
   marks::ClearWhereZero(*skin, found.get());
-  const int64_t between = finder.Between(&grower, found.get());
+  const int64_t between = finder.LineRegionsBetween(&grower, found.get());
 
   // Both tables end on their last slope.
   constexpr Knot kAbove[] = {{0, 100}, {50, 90}, {250, 80}, {450, 70}};

@@ -16,7 +16,8 @@ void Replace(BK_Plane* plane, uint8_t from, uint8_t to) {
 
 }  // namespace
 
-Result DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, int64_t roll, BK_Plane* found) {
+Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, int64_t roll,
+                             BK_Plane* found) {
   struct Setting {
     int64_t side;
     int32_t depth;
@@ -42,7 +43,7 @@ Result DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, i
   return 0;
 }
 
-Result ClearCrowdedEdges(TMemHandle memory, const BK_Plane& grey, BK_Plane* region) {
+Result FaceColor_MaskByEdgeRegions(TMemHandle memory, const BK_Plane& grey, BK_Plane* region) {
   OwnedPlane edges(memory, grey.width, grey.height), scratch(memory, grey.width, grey.height);
   Grower grower(memory, grey);
   if (!edges || !scratch || !grower) return kErrorNoMemory;

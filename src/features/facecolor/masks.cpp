@@ -34,12 +34,12 @@ Result BuildCombined(FaceColorContext* context, BK_Plane* face_planes) {
                                                    context->face_count, context->rolls.get(), context->points.get(),
                                                    faces, face_planes, nullptr, context->still_masks));
   if (result != 0) return result;
-  return Tolerate("refinement", facecolor::RefineSkinMask(context->memory, context->image, *faces, skin));
+  return Tolerate("refinement", facecolor::FaceColor_RefineSkinMask(context->memory, context->image, *faces, skin));
 }
 
 }  // namespace
 
-Result facecolor::BuildSkinMask(FaceColorContext* context) {
+Result facecolor::FaceColor_BuildSkinMask(FaceColorContext* context) {
   BK_Plane* const skin = context->skin_mask.get();
   BK_Plane* const faces = context->face_mask.get();
   const auto whole = [](BK_Plane* plane) {

@@ -23,7 +23,7 @@ Result PrepareMasks(FaceColorContext* context) {
   if (!context->skin_mask || !context->face_mask) return kErrorNoMemory;
   BK_PlaneFill(context->skin_mask.get(), 0);
   BK_PlaneFill(context->face_mask.get(), 0);
-  if (const Result result = BuildSkinMask(context); result != 0) return result;
+  if (const Result result = FaceColor_BuildSkinMask(context); result != 0) return result;
 
   for (int64_t i = 0; !(context->mode & kFaceless) && i < context->face_count; ++i) {
     BK_FacePoints95 face = context->points[i];
@@ -41,11 +41,11 @@ Result PrepareMasks(FaceColorContext* context) {
 }
 
 // Colour of the face's bare skin as 0xRRGGBB. Face -1: of all skin in the picture.
-Result MeasureColour(const FaceColorContext& context, const BK_Image& image, int64_t face, BK_Plane* work,
-                     uint32_t* out) {
+Result FaceColor_MeasureColour(const FaceColorContext& context, const BK_Image& image, int64_t face, BK_Plane* work,
+                               uint32_t* out) {
   const int32_t whole[4] = {0, 0, image.width - 1, image.height - 1};
   const int32_t* rect = face >= 0 ? context.rects[face] : whole;
-  FillMeasuringMask(context, face, work);
+  FaceColor_FaceSkinMask(context, face, work);
   uint32_t colour;
   const Result result = corvane::MeanSkinColour(image, *work, rect, context.work_scale, kMeasured, &colour);
   if (result == 0) BK_YuvToRgb(colour, out);
@@ -56,7 +56,7 @@ Result FaceColours(const FaceColorContext& context, const BK_Image& image, BK_Pl
   corvane::Outcome outcome;
   for (int64_t i = 0; i < context.face_count; ++i) {
     if (context.points[i].count != 95 || !context.rects) continue;
-    const Result result = MeasureColour(context, image, i, work, &out[i]);
+    const Result result = FaceColor_MeasureColour(context, image, i, work, &out[i]);
     if (result == kErrorNoMemory || result == kErrorUnsupportedFormat) return result;
     outcome.Add(result);
   }
@@ -91,7 +91,7 @@ Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* 
                          out.textureScore != nullptr ? out.textureScore[i] : 0,
                          {}};
     if (out.regionLevels != nullptr) std::copy_n(out.regionLevels[i], 5, scores.region_levels);
-    if (result == 0) result = AnalyseFace(context, i, image, *work, &scores);
+    if (result == 0) result = FaceColor_EstimateFace(context, i, image, *work, &scores);
     if (result == kErrorNoMemory || result == kErrorUnsupportedFormat) return result;
     outcome.Add(result);
     if (result != 0) continue;
@@ -106,7 +106,7 @@ Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* 
 
 }  // namespace
 
-void facecolor::FillMeasuringMask(const FaceColorContext& context, int64_t face, BK_Plane* mask) {
+void facecolor::FaceColor_FaceSkinMask(const FaceColorContext& context, int64_t face, BK_Plane* mask) {
   BK_PlaneCopy(context.skin_mask.get(), mask);
   if (face < 0 || context.points[face].count != 95) return;
   const auto& [left, top, right, bottom] = context.rects[face];
@@ -148,14 +148,14 @@ Result FaceColor_Process(FaceColorContext* context, const ImageDesc* image, cons
       return result;
     }
   }
-  const BK_Image frame = ImageFromDesc(*image);
+  const BK_Image frame = FaceColor_ImageFromDesc(*image);
   OwnedPlane work(context->memory, context->skin_mask->width, context->skin_mask->height);
   if (!work) return kErrorNoMemory;
   Result result = 0;
   if (out->faceColours != nullptr) result = FaceColours(*context, frame, work.get(), out->faceColours);
   if (result == 0 && out->skinScore != nullptr) result = FaceScoresOf(context, frame, work.get(), *out);
   if (result == 0 && out->colour != nullptr) {
-    result = MeasureColour(*context, frame, LargestFace(*context), work.get(), out->colour);
+    result = FaceColor_MeasureColour(*context, frame, LargestFace(*context), work.get(), out->colour);
   }
   return result;
 }

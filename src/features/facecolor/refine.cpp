@@ -4,8 +4,8 @@
 #include "kit/convert.h"
 #include "kit/resize.h"
 
-Result facecolor::RefineSkinMask(TMemHandle memory, const BK_Image& image, const BK_Plane& face_mask,
-                                 BK_Plane* skin_mask) {
+Result facecolor::FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& image, const BK_Plane& face_mask,
+                                           BK_Plane* skin_mask) {
   const int32_t width = static_cast<int32_t>(skin_mask->width), height = static_cast<int32_t>(skin_mask->height);
   if (face_mask.width != width || face_mask.height != height) return kErrorInvalidArgument;
   if (width < 1 || height < 1) return 0;

@@ -9,7 +9,7 @@ namespace {
 constexpr uint8_t kFine = 100, kCoarse = 90;
 
 // Keeps round spots of at most 40 pixels, as `value`. Returns how much they weigh; fine ones weigh nothing.
-int64_t WeighSpots(Grower* grower, BK_Plane* plane, uint8_t value) {
+int64_t FaceColor_SpotStatistics(Grower* grower, BK_Plane* plane, uint8_t value) {
   int64_t weight = 0;
   ForEachRegion(grower, plane, [&](Spot, const Region& region) {
     const int64_t n = region.count, width = region.Width(), height = region.Height();
@@ -31,7 +31,7 @@ struct Texture {
 
 // How irregular the pattern of marks is, from the pairs of neighbours in four directions. Fine marks count as level 0,
 // coarse ones as 5 and bare skin as 15.
-Texture MeasureTexture(const BK_Plane& marks) {
+Texture FaceColor_CooccurrenceFeatures(const BK_Plane& marks) {
   constexpr int kLevels[3] = {0, 5, 15};
   constexpr int8_t kSteps[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
   const auto level = [](uint8_t mark) { return mark == kFine ? 0 : mark == kCoarse ? 1 : 2; };
@@ -59,13 +59,14 @@ Texture MeasureTexture(const BK_Plane& marks) {
 
 }  // namespace
 
-Result ScoreSkin(TMemHandle memory, const BK_Plane& region, BK_Plane* fine, BK_Plane* coarse, SkinScores* out) {
+Result FaceColor_SkinScore(TMemHandle memory, const BK_Plane& region, BK_Plane* fine, BK_Plane* coarse,
+                           SkinScores* out) {
   Grower grower(memory, region);
   if (!grower) return kErrorNoMemory;
   marks::ClearWhereZero(region, fine);
   marks::ClearWhereZero(region, coarse);
-  WeighSpots(&grower, fine, kFine);
-  const int64_t area = WeighSpots(&grower, coarse, kCoarse);
+  FaceColor_SpotStatistics(&grower, fine, kFine);
+  const int64_t area = FaceColor_SpotStatistics(&grower, coarse, kCoarse);
   int64_t total = 0;
   for (int64_t y = 0; y < region.height; ++y) {
     const uint8_t* inside = region.data + y * region.pitch;
@@ -83,7 +84,7 @@ Result ScoreSkin(TMemHandle memory, const BK_Plane& region, BK_Plane* fine, BK_P
   constexpr Knot kTextureScores[] = {{0, 100},   {0.04, 95}, {0.05, 90}, {0.06, 85}, {0.08, 80},
                                      {0.10, 75}, {0.13, 70}, {0.16, 65}, {0.26, 60}};
   const int64_t share = total == 0 ? 0 : area * 100000 / total * 130 / 100;
-  const Texture texture = MeasureTexture(*fine);
+  const Texture texture = FaceColor_CooccurrenceFeatures(*fine);
   const double marks_part = 0.6 * Interpolate(kAreaScores, static_cast<double>(share), 60);
   const double texture_part =
       0.2 * (Interpolate(kTextureScores, texture.entropy, 60) + Interpolate(kTextureScores, texture.dissimilarity, 60));

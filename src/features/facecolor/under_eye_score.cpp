@@ -8,7 +8,7 @@ namespace facecolor {
 namespace {
 
 // How much darker the band is than its brightest fifth.
-int64_t Darkness(const corvane::EyeBand& band) {
+int64_t FaceColor_DarknessIndex(const corvane::EyeBand& band) {
   uint32_t histogram[256] = {}, total = 0;
   for (int64_t y = 0; y < band.mask->height; ++y) {
     const uint8_t* inside = band.mask->data + y * band.mask->pitch;
@@ -36,7 +36,7 @@ int64_t Darkness(const corvane::EyeBand& band) {
 
 }  // namespace
 
-Result ScoreUnderEyes(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out) {
+Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out) {
   constexpr corvane::EyeBandShape kShape = {0.15f, 0.5f, 0.7f};
   const auto middle = [&](int a, int b) {
     return BK_Point{(points[a].x + points[b].x) / 2, (points[a].y + points[b].y) / 2};
@@ -50,7 +50,7 @@ Result ScoreUnderEyes(TMemHandle memory, const BK_Image& image, const BK_Point p
     if (!outline) return kErrorNoMemory;
     corvane::EyeBand band;
     if (const Result result = corvane::CutEyeBand(memory, image, outline, &band); result != 0) return result;
-    if (band.mask && band.mask->width + band.mask->height >= 50) darkness += Darkness(band);
+    if (band.mask && band.mask->width + band.mask->height >= 50) darkness += FaceColor_DarknessIndex(band);
   }
   struct Piece {
     int64_t from, score;

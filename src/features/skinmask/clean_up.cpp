@@ -35,7 +35,7 @@ class Labels {
   int32_t count_ = 0;
 };
 
-BK_Point Upright(BK_Point p, int turn, const BK_Plane& mask) {
+BK_Point SkinMask_ToUpright(BK_Point p, int turn, const BK_Plane& mask) {
   const auto right = static_cast<int32_t>(mask.width - 1), bottom = static_cast<int32_t>(mask.height - 1);
   switch (turn) {
     case 1:
@@ -49,8 +49,9 @@ BK_Point Upright(BK_Point p, int turn, const BK_Plane& mask) {
   }
 }
 
-BK_Rect Upright(const BK_Rect& r, int turn, const BK_Plane& mask) {
-  const BK_Point a = Upright(BK_Point{r.left, r.top}, turn, mask), b = Upright(BK_Point{r.right, r.bottom}, turn, mask);
+BK_Rect SkinMask_ToUpright(const BK_Rect& r, int turn, const BK_Plane& mask) {
+  const BK_Point a = SkinMask_ToUpright(BK_Point{r.left, r.top}, turn, mask),
+                 b = SkinMask_ToUpright(BK_Point{r.right, r.bottom}, turn, mask);
   return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
 }
 
@@ -61,11 +62,12 @@ struct Protected {
   int64_t left, top, right, shortest;
 };
 
-Protected ProtectedBy(const Face& face) {
+Protected ProtectedBy(const SkinMaskFace& face) {
   const auto above = [](int64_t brow, int64_t chin) { return std::max<int64_t>(0, 2 * brow - chin); };
   const BK_Point* p = face.points;
   if (face.count == 16) {
-    return {p[Anchors::kCheek1].x, above(p[Anchors::kBrow1].y, p[Anchors::kChin].y), p[Anchors::kCheek2].x, 5};
+    return {p[SkinMaskAnchors::kCheek1].x, above(p[SkinMaskAnchors::kBrow1].y, p[SkinMaskAnchors::kChin].y),
+            p[SkinMaskAnchors::kCheek2].x, 5};
   }
   if (face.count == 95) return {p[1].x, above(p[21].y, p[9].y), p[17].x, 5};
   return {face.rect.left, std::max<int64_t>(0, face.rect.top - face.height() / 5), face.rect.right, 4};
@@ -83,7 +85,7 @@ void ClearRuns(uint8_t* line, int64_t step, int64_t length, IsLoose&& is_loose) 
   }
 }
 
-void TrimThinRuns(const Protected& box, BK_Plane* mask) {
+void SkinMask_RemoveShortRuns(const Protected& box, BK_Plane* mask) {
   for (int64_t y = 0; y < mask->height; ++y) {
     ClearRuns(mask->data + y * mask->pitch, 1, mask->width, [&](int64_t start, int64_t end) {
       const bool at_face = start <= box.right && end >= box.left && y >= box.top;
@@ -104,7 +106,7 @@ void TrimThinRuns(const Protected& box, BK_Plane* mask) {
 int64_t FindMain(const Regions& regions, const BK_Rect& face) {
   int64_t largest[3] = {-1, -1, -1};
   for (int64_t i = 0; i < regions.count(); ++i) {
-    const Region& r = regions[i];
+    const SkinRegion& r = regions[i];
     if (r.left >= face.right || r.right <= face.left || r.top >= face.bottom || r.bottom <= face.top) continue;
     int64_t candidate = i;
     for (int64_t& kept : largest) {
@@ -115,7 +117,7 @@ int64_t FindMain(const Regions& regions, const BK_Rect& face) {
   int64_t main = 0, most = 0;
   for (const int64_t i : largest) {
     if (i < 0) break;
-    const Region& r = regions[i];
+    const SkinRegion& r = regions[i];
     int64_t inside = 0;
     for (int64_t y = std::max(r.top, face.top); y < std::min(r.bottom, face.bottom); ++y) {
       for (int64_t x = std::max(r.left, face.left); x < std::min(r.right, face.right); ++x)
@@ -129,11 +131,11 @@ int64_t FindMain(const Regions& regions, const BK_Rect& face) {
 // Decides with everything turned upright.
 class Keeper {
  public:
-  Keeper(const Face& face, const BK_Plane& mask, const Region& main, KeepRegions keep)
+  Keeper(const SkinMaskFace& face, const BK_Plane& mask, const SkinRegion& main, KeepRegions keep)
       : mask_(mask),
         keep_(keep),
         turn_(kBandTurns.Of(face.roll)),
-        face_(Upright(face.rect, turn_, mask)),
+        face_(SkinMask_ToUpright(face.rect, turn_, mask)),
         main_(Turned(main)),
         has_points_(face.has_anchors()) {
     if (!has_points_) return;
@@ -142,31 +144,31 @@ class Keeper {
       const BK_Point p = face.points[i];
       box = {std::min(box.left, p.x), std::min(box.top, p.y), std::max(box.right, p.x), std::max(box.bottom, p.y)};
     }
-    points_ = Upright(box, turn_, mask);
+    points_ = SkinMask_ToUpright(box, turn_, mask);
   }
 
-  bool Keeps(const Region& region) const {
-    const Region r = Turned(region);
+  bool Keeps(const SkinRegion& region) const {
+    const SkinRegion r = Turned(region);
     return (r.area > 19 && (keep_ == KeepRegions::kBelowFace ? IsBelow(r) : IsWithin(r))) ||
            (has_points_ && IsPatch(r));
   }
 
  private:
-  Region Turned(const Region& r) const {
-    const BK_Rect box = Upright(BK_Rect{r.left, r.top, r.right, r.bottom}, turn_, mask_);
-    const BK_Point centre = Upright(BK_Point{r.x, r.y}, turn_, mask_);
+  SkinRegion Turned(const SkinRegion& r) const {
+    const BK_Rect box = SkinMask_ToUpright(BK_Rect{r.left, r.top, r.right, r.bottom}, turn_, mask_);
+    const BK_Point centre = SkinMask_ToUpright(BK_Point{r.x, r.y}, turn_, mask_);
     return {box.left, box.top, box.right, box.bottom, r.area, centre.x, centre.y};
   }
-  bool IsBelow(const Region& r) const {
+  bool IsBelow(const SkinRegion& r) const {
     return main_.bottom <= r.y && std::abs(r.x - main_.x) < (face_.right - face_.left) / 3 &&
            r.top - main_.bottom < (face_.bottom - face_.top) / 10;
   }
-  bool IsWithin(const Region& r) const {
+  bool IsWithin(const SkinRegion& r) const {
     return r.x > face_.left && r.x < face_.right && std::abs(r.x - main_.x) < (face_.right - face_.left) / 2 &&
            r.bottom - main_.top > -12;
   }
   // A smaller piece of skin among the landmarks: a cheek behind hair or glasses.
-  bool IsPatch(const Region& r) const {
+  bool IsPatch(const SkinRegion& r) const {
     return r.area > 10 && r.area < main_.area / 2 && r.bottom < points_.bottom && r.bottom >= points_.top - 11 &&
            r.left >= points_.left - 9 && r.right <= points_.right + 9 && r.x > points_.left && r.x < points_.right;
   }
@@ -175,7 +177,7 @@ class Keeper {
   KeepRegions keep_;
   int turn_;
   BK_Rect face_;
-  Region main_;
+  SkinRegion main_;
   bool has_points_;
   BK_Rect points_ = {};
 };
@@ -234,16 +236,16 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
   struct Sum {
     int64_t x, y;
   };
-  auto regions = MemBlock<Region>(memory, count);
+  auto regions = MemBlock<SkinRegion>(memory, count);
   auto sums = MemBlock<Sum>::Zeroed(memory, count);
   if (!regions || !sums) return kErrorNoMemory;
-  std::fill_n(regions.get(), count, Region{INT32_MAX, INT32_MAX, -1, -1, 0, 0, 0});
+  std::fill_n(regions.get(), count, SkinRegion{INT32_MAX, INT32_MAX, -1, -1, 0, 0, 0});
   for (int32_t y = 1; y < height; ++y) {
     int32_t* row = labels_.get() + y * width;
     for (int32_t x = 1; x < width; ++x) {
       if (row[x] < 0) continue;
       row[x] = index[row[x]];
-      Region& r = regions[row[x]];
+      SkinRegion& r = regions[row[x]];
       r.left = std::min(r.left, x), r.right = std::max(r.right, x);
       r.top = std::min(r.top, y), r.bottom = y;
       if (x == width - 1 || y == height - 1) continue;
@@ -252,7 +254,7 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
     }
   }
   for (int32_t i = 0; i < count; ++i) {
-    Region& r = regions[i];
+    SkinRegion& r = regions[i];
     r.x = static_cast<int32_t>(r.area > 0 ? sums[i].x / r.area : (r.left + r.right) / 2);
     r.y = static_cast<int32_t>(r.area > 0 ? sums[i].y / r.area : (r.top + r.bottom) / 2);
   }
@@ -260,8 +262,8 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
   return 0;
 }
 
-Result RemoveLooseRegions(TMemHandle memory, const Face& face, KeepRegions keep, BK_Plane* mask) {
-  TrimThinRuns(ProtectedBy(face), mask);
+Result SkinMask_CleanupRegions(TMemHandle memory, const SkinMaskFace& face, KeepRegions keep, BK_Plane* mask) {
+  SkinMask_RemoveShortRuns(ProtectedBy(face), mask);
   Regions regions;
   if (const Result result = regions.Find(memory, *mask, Regions::Kind::kSkin); result != 0) return result;
   if (regions.count() == 0) return 0;
@@ -281,11 +283,11 @@ Result RemoveLooseRegions(TMemHandle memory, const Face& face, KeepRegions keep,
   return 0;
 }
 
-Result FillHoles(TMemHandle memory, BK_Plane* mask) {
+Result SkinMask_FillEnclosedRegions(TMemHandle memory, BK_Plane* mask) {
   Regions holes;
   if (const Result result = holes.Find(memory, *mask, Regions::Kind::kHoles); result != 0) return result;
   for (int64_t i = 0; i < holes.count(); ++i) {
-    const Region& r = holes[i];
+    const SkinRegion& r = holes[i];
     if (r.left < 2 || r.top < 2 || r.right >= mask->width - 2 || r.bottom >= mask->height - 2) continue;
     for (int64_t y = r.top; y <= r.bottom; ++y) {
       for (int64_t x = r.left; x <= r.right; ++x) {
@@ -296,7 +298,7 @@ Result FillHoles(TMemHandle memory, BK_Plane* mask) {
   return 0;
 }
 
-Result Smooth(TMemHandle memory, BK_Plane* mask) {
+Result SkinMask_MeanThreshold(TMemHandle memory, BK_Plane* mask) {
   constexpr int64_t kRadius = 2;
   constexpr uint32_t kShare = 65536 / 25, kLow = 100, kHigh = 130;
   const int64_t width = mask->width, height = mask->height;
@@ -322,7 +324,7 @@ Result Smooth(TMemHandle memory, BK_Plane* mask) {
   return 0;
 }
 
-Result Close(TMemHandle memory, BK_Plane* mask) {
+Result SkinMask_Close(TMemHandle memory, BK_Plane* mask) {
   // Both steps over 3 x 3 pixels, with a frame of 0 around the mask so that it may grow over its own border.
   const int64_t width = mask->width, height = mask->height, pitch = width + 4;
   auto rows = MemBlock<uint8_t>::Zeroed(memory, pitch * (height + 4));

@@ -6,7 +6,7 @@
 namespace skinmask {
 
 // A connected part of a mask; diagonal neighbours belong together.
-struct Region {
+struct SkinRegion {
   int32_t left, top, right, bottom;  // the last column and row included
   int32_t area, x, y;                // and its centre; pixels of the mask's last row and column do not count
 };
@@ -19,14 +19,14 @@ class Regions {
   Result Find(TMemHandle memory, const BK_Plane& mask, Kind kind);
 
   int64_t count() const { return regions_.size(); }
-  const Region& operator[](int64_t i) const { return regions_[i]; }
+  const SkinRegion& operator[](int64_t i) const { return regions_[i]; }
   // The region's index, or -1.
   int32_t At(int64_t x, int64_t y) const { return labels_[y * width_ + x]; }
 
  private:
   int64_t width_ = 0;
   MemBlock<int32_t> labels_;
-  MemBlock<Region> regions_;
+  MemBlock<SkinRegion> regions_;
 };
 
 enum class KeepRegions : uint8_t {
@@ -34,12 +34,12 @@ enum class KeepRegions : uint8_t {
   kWithinFace,  // what reaches down to the face's top between its cheeks, in video
 };
 // Removes thin strands, and regions that do not belong to the face.
-Result RemoveLooseRegions(TMemHandle memory, const Face& face, KeepRegions keep, BK_Plane* mask);
+Result SkinMask_CleanupRegions(TMemHandle memory, const SkinMaskFace& face, KeepRegions keep, BK_Plane* mask);
 // Holes that come within two pixels of the border stay open.
-Result FillHoles(TMemHandle memory, BK_Plane* mask);
+Result SkinMask_FillEnclosedRegions(TMemHandle memory, BK_Plane* mask);
 // By the mean of 5 x 5 pixels: 255 above 130, 0 below 100.
-Result Smooth(TMemHandle memory, BK_Plane* mask);
+Result SkinMask_MeanThreshold(TMemHandle memory, BK_Plane* mask);
 // Closes gaps of one or two pixels.
-Result Close(TMemHandle memory, BK_Plane* mask);
+Result SkinMask_Close(TMemHandle memory, BK_Plane* mask);
 
 }  // namespace skinmask

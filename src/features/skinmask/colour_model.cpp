@@ -15,9 +15,10 @@ int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
 
 // With landmarks: half an ellipse from eye corner to eye corner down to the chin. Of a turned head the near side is
 // drawn out, since the ellipse would end short of it; never beyond the cheek, where the hair begins.
-Ellipse SeedOf(const Anchors& anchors) {
-  BK_Point a = anchors[Anchors::kEye1Outer], b = anchors[Anchors::kEye2Outer];
-  const BK_Point cheek1 = anchors[Anchors::kCheek1], cheek2 = anchors[Anchors::kCheek2], nose = anchors[Anchors::kNose];
+Ellipse SeedOf(const SkinMaskAnchors& anchors) {
+  BK_Point a = anchors[SkinMaskAnchors::kEye1Outer], b = anchors[SkinMaskAnchors::kEye2Outer];
+  const BK_Point cheek1 = anchors[SkinMaskAnchors::kCheek1], cheek2 = anchors[SkinMaskAnchors::kCheek2],
+                 nose = anchors[SkinMaskAnchors::kNose];
   const auto distance = [nose](BK_Point p) {
     const int64_t dx = int64_t{p.x} - nose.x, dy = int64_t{p.y} - nose.y;
     return BK_FastSqrt(static_cast<float>(dx * dx + dy * dy));
@@ -35,7 +36,7 @@ Ellipse SeedOf(const Anchors& anchors) {
     draw_out(&a, b, cheek1, (d1 + 1) / (d2 + 1) - 1);
   }
   return {{a.x + (a.x - b.x) / 12, a.y + (a.y - b.y) / 12},
-          anchors[Anchors::kChin],
+          anchors[SkinMaskAnchors::kChin],
           {b.x + (b.x - a.x) / 12, b.y + (b.y - a.y) / 12}};
 }
 
@@ -49,7 +50,7 @@ Ellipse SeedOf(const BK_Point* q) {
 }
 
 // Without landmarks: a parabola whose tip is the chin, cut off below the brows. Returns the box drawn in.
-BK_Rect DrawParabola(const Face& face, BK_Plane* mask) {
+BK_Rect DrawParabola(const SkinMaskFace& face, BK_Plane* mask) {
   const int turn = kSeedTurns.Of(face.roll);
   const bool sideways = turn % 2 != 0, turned = turn >= 2;
   const BK_Rect& r = face.rect;
@@ -84,10 +85,10 @@ BK_Rect DrawParabola(const Face& face, BK_Plane* mask) {
   return box;
 }
 
-BK_Rect DrawSeed(const Face& face, BK_Plane* mask) {
+BK_Rect DrawSeed(const SkinMaskFace& face, BK_Plane* mask) {
   if (!face.has_anchors() && face.count != 4) return DrawParabola(face, mask);
   const Ellipse e = face.count == 4 ? SeedOf(face.points) : SeedOf(AnchorsOf(face, mask->width, mask->height));
-  FillHalfEllipse(mask, e, 255);
+  SkinMask_FillHalfEllipse3(mask, e, 255);
   return {std::min({e.p0.x, e.p1.x, e.p2.x}), std::min({e.p0.y, e.p1.y, e.p2.y}), std::max({e.p0.x, e.p1.x, e.p2.x}),
           std::max({e.p0.y, e.p1.y, e.p2.y})};
 }
@@ -104,7 +105,7 @@ BK_Rect WholePairs(BK_Rect box) {
 // The colours near a mean: their squared distance is at most `luma`, and for chroma `chroma` times the variance.
 class Near {
  public:
-  Near(const ColourStats& stats, int64_t luma, int64_t chroma, int64_t darkest) {
+  Near(const SkinColourStats& stats, int64_t luma, int64_t chroma, int64_t darkest) {
     const int64_t limits[3] = {luma, chroma * stats.variance[1], chroma * stats.variance[2]};
     for (int c = 0; c < 3; ++c) {
       for (int64_t i = 0; i < 256; ++i) {
@@ -131,7 +132,7 @@ class Near {
 };
 
 // From the seed to the hair line, and three fifths of a face below the chin.
-void FindBands(const Face& face, const BK_Rect& seed, BK_Rect* forehead, BK_Rect* neck) {
+void FindBands(const SkinMaskFace& face, const BK_Rect& seed, BK_Rect* forehead, BK_Rect* neck) {
   const int turn = kBandTurns.Of(face.roll);
   *forehead = *neck = seed;
   const auto along = [&](int32_t BK_Rect::*first, int32_t BK_Rect::*last) {
@@ -155,7 +156,7 @@ void FindBands(const Face& face, const BK_Rect& seed, BK_Rect* forehead, BK_Rect
 
 }  // namespace
 
-ColourStats StatsOf(const FacePicture& picture, const BK_Plane& mask) {
+SkinColourStats SkinMask_MaskedColourStats(const FacePicture& picture, const BK_Plane& mask) {
   int64_t count = 0, sum[3] = {}, squares[3] = {};
   for (int64_t y = 0; y < picture.height(); ++y) {
     const uint8_t* skin = mask.data + y * mask.pitch;
@@ -175,7 +176,7 @@ ColourStats StatsOf(const FacePicture& picture, const BK_Plane& mask) {
       squares[c] += row_squares;
     }
   }
-  ColourStats stats = {};
+  SkinColourStats stats = {};
   for (int c = 0; c < 3 && count > 0; ++c) {
     const int64_t mean = stats.mean[c] = sum[c] / count;
     stats.variance[c] = (squares[c] - 2 * mean * sum[c] + count * mean * mean) / count;
@@ -183,16 +184,16 @@ ColourStats StatsOf(const FacePicture& picture, const BK_Plane& mask) {
   return stats;
 }
 
-void MarkFaceColour(const FacePicture& picture, const Face& face, BK_Plane* mask) {
+void SkinMask_FaceColourMask(const FacePicture& picture, const SkinMaskFace& face, BK_Plane* mask) {
   const int64_t width = mask->width, height = mask->height;
   BK_PlaneFill(mask, 0);
   BK_Rect seed = DrawSeed(face, mask);
   const auto end = [](int32_t at, int64_t size) { return static_cast<int32_t>(std::clamp<int64_t>(at, 0, size)); };
   seed = {ClampInto(seed.left, width), ClampInto(seed.top, height), end(seed.right, width), end(seed.bottom, height)};
   // The seed's own colours say what does not belong to it; what is left says what else is skin.
-  const ColourStats first = StatsOf(picture, *mask);
+  const SkinColourStats first = SkinMask_MaskedColourStats(picture, *mask);
   Near(first, 6 * first.variance[0] - 1, 3, 14).Mark(picture, seed, false, 0, mask);
-  const ColourStats skin = StatsOf(picture, *mask);
+  const SkinColourStats skin = SkinMask_MaskedColourStats(picture, *mask);
   BK_Rect forehead, neck;
   FindBands(face, seed, &forehead, &neck);
   for (BK_Rect* band : {&forehead, &neck}) {

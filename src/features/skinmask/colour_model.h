@@ -6,14 +6,14 @@
 namespace skinmask {
 
 // Of Y, U and V.
-struct ColourStats {
+struct SkinColourStats {
   int64_t mean[3], variance[3];
 };
 // Over the pixels whose mask is 255; all 0 when there is none.
-ColourStats StatsOf(const FacePicture& picture, const BK_Plane& mask);
+SkinColourStats SkinMask_MaskedColourStats(const FacePicture& picture, const BK_Plane& mask);
 
 // Marks (255) skin by colour alone: a seed between eyes and chin that is almost surely skin, cleaned, and what looks
 // like it on the forehead and the neck. The mask has the picture's size.
-void MarkFaceColour(const FacePicture& picture, const Face& face, BK_Plane* mask);
+void SkinMask_FaceColourMask(const FacePicture& picture, const SkinMaskFace& face, BK_Plane* mask);
 
 }  // namespace skinmask

@@ -11,7 +11,7 @@ using skinmask::Frame;
 using skinmask::Sampler;
 
 // How much skin a colour looks: 16 steps of Y, 128 of U and of V.
-const uint8_t* ColourTable() {
+const uint8_t* SkinColorLut() {
   static const uint8_t* table = EmbeddedFile("tables/skin_color_lut.bin").data;
   return table;
 }
@@ -20,7 +20,7 @@ uint8_t SkinOf(const uint8_t* table, uint8_t y, uint8_t u, uint8_t v) {
 }
 
 void LookUp(const Frame& frame, const Sampler& sampler, const int32_t* luma, const SkinMaskPlane& mask) {
-  const uint8_t* const table = ColourTable();
+  const uint8_t* const table = SkinColorLut();
   const int32_t* const chroma = luma + mask.width;
   const bool every_pixel = frame.chroma_width == frame.width;  // has chroma of its own
   // An odd last row or column has no chroma and repeats its neighbour.
@@ -72,8 +72,8 @@ Result MaskByColour(SkinMaskContext* context, const SkinMaskImage* image, Format
 
 }  // namespace
 
-void skinmask::BlendWithLast(uint8_t* last, int64_t last_pitch, uint8_t* mask, int64_t pitch, int64_t width,
-                             int64_t height) {
+void skinmask::SkinMask_TemporalBlend(uint8_t* last, int64_t last_pitch, uint8_t* mask, int64_t pitch, int64_t width,
+                                      int64_t height) {
   for (int64_t y = 0; y < height; ++y) {
     uint8_t *a = last + y * last_pitch, *b = mask + y * pitch;
     for (int64_t x = 0; x < width; ++x) {
@@ -95,7 +95,7 @@ Result SkinMask_ProcessColorVideo(SkinMaskContext* context, const SkinMaskImage*
     if (!last) return kErrorNoMemory;
     BK_CopyRows(last->data, last->pitch, mask->data, mask->pitch, mask->width, mask->height);
   } else if (last->width == mask->width && last->height == mask->height) {
-    skinmask::BlendWithLast(last->data, last->pitch, mask->data, mask->pitch, mask->width, mask->height);
+    skinmask::SkinMask_TemporalBlend(last->data, last->pitch, mask->data, mask->pitch, mask->width, mask->height);
   } else {
     last = {};  // frames of another size: the next one starts afresh
   }

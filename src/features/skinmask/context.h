@@ -26,6 +26,7 @@ Result LendMaskForFaces(SkinMaskContext* context, int64_t width, int64_t height,
 void ClearMask(const SkinMaskPlane& mask);
 
 // Draws a mask towards the smaller of the previous and the present value; both get the result.
-void BlendWithLast(uint8_t* last, int64_t last_pitch, uint8_t* mask, int64_t pitch, int64_t width, int64_t height);
+void SkinMask_TemporalBlend(uint8_t* last, int64_t last_pitch, uint8_t* mask, int64_t pitch, int64_t width,
+                            int64_t height);
 
 }  // namespace skinmask

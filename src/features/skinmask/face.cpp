@@ -49,9 +49,9 @@ int64_t RollOf(const SkinMaskFaces& faces, int64_t index) {
   return faces.rolls != nullptr ? std::clamp(faces.rolls[index], -kFar, kFar) : 0;
 }
 
-Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height) {
+SkinMaskFace TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height) {
   const int32_t* r = faces.rects[index];
-  Face face = {};
+  SkinMaskFace face = {};
   face.rect = {ClampInto(r[0], width), ClampInto(r[1], height), ClampInto(r[2], width), ClampInto(r[3], height)};
   face.roll = RollOf(faces, index);
   const SkinMaskPointSet none = {}, &set = faces.points != nullptr ? faces.points[index] : none;
@@ -65,12 +65,12 @@ Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t 
   return face;
 }
 
-int64_t FaceSize(const Face& face) {
+int64_t FaceSize(const SkinMaskFace& face) {
   if (face.width() < 1 || face.height() < 1) return 0;
   return kRegionTurns.Of(face.roll) % 2 != 0 ? face.height() : face.width();
 }
 
-BK_Rect FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance) {
+BK_Rect SkinMask_FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance) {
   const int64_t w = int64_t{face.right} - face.left, h = int64_t{face.bottom} - face.top;
   const auto clip = [&](auto left, auto top, auto right, auto bottom) -> BK_Rect {
     return {std::max(Truncate(left), 0) & ~1, std::max(Truncate(top), 0) & ~1,
@@ -106,7 +106,7 @@ BK_Rect FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t hei
               edge(face.right, std::max(up * s, down * s)), edge(face.bottom, std::max(up * c, down * c)));
 }
 
-float SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum) {
+float SkinMask_SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum) {
   const int64_t width = int64_t{region.right} - region.left, height = int64_t{region.bottom} - region.top;
   const float area = roll >= 20 && roll <= 340 ? TurnedArea(width, height, roll)
                                                : static_cast<float>(width) * static_cast<float>(height);
@@ -115,8 +115,8 @@ float SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float 
   return std::max(std::min(scale, size / 45), 1.0f);
 }
 
-Face MapFace(const Face& face, BK_Point origin, float scale, int64_t width, int64_t height) {
-  Face out = face;
+SkinMaskFace MapFace(const SkinMaskFace& face, BK_Point origin, float scale, int64_t width, int64_t height) {
+  SkinMaskFace out = face;
   const auto map = [scale](int32_t value, int32_t from, float round) {
     return Truncate(static_cast<float>(int64_t{value} - from) / scale + round);
   };
@@ -131,9 +131,9 @@ Face MapFace(const Face& face, BK_Point origin, float scale, int64_t width, int6
   return out;
 }
 
-Anchors AnchorsOf(const Face& face, int64_t width, int64_t height) {
+SkinMaskAnchors AnchorsOf(const SkinMaskFace& face, int64_t width, int64_t height) {
   constexpr int kOf95[15] = {39, 19, 24, 45, 51, 29, 34, 57, 75, 78, 81, 84, 3, 15, 9};
-  Anchors anchors;
+  SkinMaskAnchors anchors;
   if (face.count == 16) {
     std::copy_n(face.points, 16, anchors.points);
     return anchors;
@@ -144,30 +144,31 @@ Anchors AnchorsOf(const Face& face, int64_t width, int64_t height) {
   return anchors;
 }
 
-Disc ChinDisc(const Anchors& anchors) {
+Disc SkinMask_ChinDisc(const SkinMaskAnchors& anchors) {
   constexpr int64_t kRadius = 128;
   const auto mean = [&anchors](int a, int b, int c, int d) -> BK_Point {
     const BK_Point* p = anchors.points;
     return {(p[a].x + p[b].x + p[c].x + p[d].x) / 4, (p[a].y + p[b].y + p[c].y + p[d].y) / 4};
   };
   const BK_Point eyes = mean(0, 3, 4, 7), mouth = mean(8, 9, 10, 11);
-  const int64_t dx = mouth.x - eyes.x, dy = mouth.y - eyes.y, length = IntegerRoot(dx * dx + dy * dy) + 1;
+  const int64_t dx = mouth.x - eyes.x, dy = mouth.y - eyes.y, length = SkinMask_ISqrt(dx * dx + dy * dy) + 1;
   return {mouth.x + kRadius * dx / length, mouth.y + kRadius * dy / length, kRadius};
 }
 
-bool FaceEllipse(const Anchors& anchors, Ellipse* ellipse) {
-  const BK_Point first = anchors[Anchors::kCheek1], second = anchors[Anchors::kCheek2], chin = anchors[Anchors::kChin];
-  const BK_Point eye1 = anchors[Anchors::kEye1Inner], eye2 = anchors[Anchors::kEye2Inner],
-                 nose = anchors[Anchors::kNose];
+bool SkinMask_FaceEllipse(const SkinMaskAnchors& anchors, Ellipse* ellipse) {
+  const BK_Point first = anchors[SkinMaskAnchors::kCheek1], second = anchors[SkinMaskAnchors::kCheek2],
+                 chin = anchors[SkinMaskAnchors::kChin];
+  const BK_Point eye1 = anchors[SkinMaskAnchors::kEye1Inner], eye2 = anchors[SkinMaskAnchors::kEye2Inner],
+                 nose = anchors[SkinMaskAnchors::kNose];
   const int64_t dx = int64_t{second.x} - first.x, dy = int64_t{second.y} - first.y;
-  const int64_t across = IntegerRoot(dx * dx + dy * dy);
+  const int64_t across = SkinMask_ISqrt(dx * dx + dy * dy);
   if (across == 0) return false;
   // The middle of eyes and nose, moved between the cheeks.
   const BK_Point middle = {(eye1.x + eye2.x + nose.x) / 3, (eye1.y + eye2.y + nose.y) / 3};
   const BK_Point cheeks = Middle(first, second);
   const int64_t off = (dy * (middle.y - cheeks.y) + dx * (middle.x - cheeks.x)) / across;
   const int64_t x = middle.x - off * dx / across, y = middle.y - off * dy / across;
-  const int64_t length = IntegerRoot((x - chin.x) * (x - chin.x) + (y - chin.y) * (y - chin.y));
+  const int64_t length = SkinMask_ISqrt((x - chin.x) * (x - chin.x) + (y - chin.y) * (y - chin.y));
   const auto cx = static_cast<float>(x), cy = static_cast<float>(y);
   const float half_x = 0.5f * 1.2f * static_cast<float>(dx), half_y = 0.5f * 1.2f * static_cast<float>(dy);
   const float down = static_cast<float>(length) * 1.2f / static_cast<float>(across);
@@ -177,7 +178,7 @@ bool FaceEllipse(const Anchors& anchors, Ellipse* ellipse) {
   return true;
 }
 
-int64_t IntegerRoot(int64_t value) { return static_cast<int64_t>(std::sqrt(static_cast<double>(value))); }
+int64_t SkinMask_ISqrt(int64_t value) { return static_cast<int64_t>(std::sqrt(static_cast<double>(value))); }
 
 // ---- Drawing ----
 
@@ -215,34 +216,34 @@ int64_t Squared(int64_t x, int64_t y) { return x * x + y * y; }
 template <typename Chosen>
 void FillEllipseWhere(BK_Plane* plane, const Ellipse& e, uint8_t value, bool whole, Chosen&& chosen) {
   const BK_Point centre = Middle(e.p0, e.p2);
-  const auto half = [centre](BK_Point p) { return IntegerRoot(Squared(p.x - centre.x, p.y - centre.y)); };
+  const auto half = [centre](BK_Point p) { return SkinMask_ISqrt(Squared(p.x - centre.x, p.y - centre.y)); };
   const int64_t a = half(e.p0), b = half(e.p1);
   if (a == 0 || b == 0) return;
   const int64_t longer = std::max(a, b), shorter = std::min(a, b);
   const Disc box = {centre.x, centre.y, longer};
   const BK_Point end = b > a ? e.p1 : e.p0;
-  const int64_t focus = IntegerRoot(longer * longer - shorter * shorter);
+  const int64_t focus = SkinMask_ISqrt(longer * longer - shorter * shorter);
   const int64_t fx = (end.x - centre.x) * focus / longer, fy = (end.y - centre.y) * focus / longer;
   FillWhere(plane, box, value, [&](int64_t x, int64_t y) {
     const int64_t dx = x - centre.x, dy = y - centre.y, square = Squared(dx, dy);
     if (square > longer * longer || !chosen(x, y)) return false;
     if (a == b || square < shorter * shorter || (whole && square == shorter * shorter)) return true;
-    return IntegerRoot(Squared(dx - fx, dy - fy)) + IntegerRoot(Squared(dx + fx, dy + fy)) <= 2 * longer;
+    return SkinMask_ISqrt(Squared(dx - fx, dy - fy)) + SkinMask_ISqrt(Squared(dx + fx, dy + fy)) <= 2 * longer;
   });
 }
 
 }  // namespace
 
-void FillDisc(BK_Plane* plane, const Disc& disc, uint8_t value) {
+void SkinMask_FillDisc(BK_Plane* plane, const Disc& disc, uint8_t value) {
   FillWhere(plane, disc, value,
             [&disc](int64_t x, int64_t y) { return Squared(x - disc.x, y - disc.y) <= disc.radius * disc.radius; });
 }
 
-void FillEllipse(BK_Plane* plane, const Ellipse& ellipse, uint8_t value) {
+void SkinMask_FillEllipse3(BK_Plane* plane, const Ellipse& ellipse, uint8_t value) {
   FillEllipseWhere(plane, ellipse, value, true, [](int64_t, int64_t) { return true; });
 }
 
-void FillHalfEllipse(BK_Plane* plane, const Ellipse& ellipse, uint8_t value) {
+void SkinMask_FillHalfEllipse3(BK_Plane* plane, const Ellipse& ellipse, uint8_t value) {
   const Side side(ellipse);
   FillEllipseWhere(plane, ellipse, value, false, [&side](int64_t x, int64_t y) { return side.Has(x, y); });
 }

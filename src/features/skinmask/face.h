@@ -17,7 +17,7 @@ inline constexpr TurnLimits kSeedTurns = {46, 135, 225, 316};
 inline constexpr TurnLimits kBandTurns = {46, 136, 226, 316};  // also where whole masks are looked at upright
 inline constexpr TurnLimits kForeheadTurns = {45, 135, 225, 316};
 
-struct Face {
+struct SkinMaskFace {
   BK_Rect rect;   // right and bottom exclusive
   int64_t roll;   // degrees
   int64_t count;  // landmarks: 95 (BK_FacePoints95), 16 (Anchors) or 4 (eyes, mouth corners); others don't help
@@ -32,16 +32,16 @@ struct Face {
 // As the caller gives it; 0 without rolls.
 int64_t RollOf(const SkinMaskFaces& faces, int64_t index);
 // Face `index` of the caller's list, clamped to a frame. Landmarks give the roll.
-Face TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height);
+SkinMaskFace TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, int64_t height);
 // The face's extent across its eyes; 0 or less for a face that cannot be used.
-int64_t FaceSize(const Face& face);
+int64_t FaceSize(const SkinMaskFace& face);
 // Around the face: hair line, ears and neck. Within `tolerance` degrees of a quarter turn it follows that turn. Begins
 // at an even pixel, where luma and chroma begin together.
-BK_Rect FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance);
+BK_Rect SkinMask_FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance);
 // Frame pixels for one of the face's picture: the face then is about 65 pixels wide.
-float SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum);
+float SkinMask_SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum);
 // The face in a picture that begins at `origin` and has one pixel for `scale`.
-Face MapFace(const Face& face, BK_Point origin, float scale, int64_t width, int64_t height);
+SkinMaskFace MapFace(const SkinMaskFace& face, BK_Point origin, float scale, int64_t width, int64_t height);
 
 // value at or beyond the size: size - 1, or 0 for size 1; below 0: 0.
 inline int32_t ClampInto(int64_t value, int64_t size) {
@@ -49,7 +49,7 @@ inline int32_t ClampInto(int64_t value, int64_t size) {
 }
 
 // Sixteen points of a face.
-struct Anchors {
+struct SkinMaskAnchors {
   enum Name {
     kEye1Outer = 0,
     kBrow1 = 2,
@@ -67,27 +67,27 @@ struct Anchors {
   BK_Point operator[](Name name) const { return points[name]; }
 };
 // Of a face with 95 or 16 landmarks, inside a picture of this size.
-Anchors AnchorsOf(const Face& face, int64_t width, int64_t height);
+SkinMaskAnchors AnchorsOf(const SkinMaskFace& face, int64_t width, int64_t height);
 
 struct Disc {
   int64_t x, y, radius;
 };
 // Below the mouth, far larger than the chin: what it covers and the colour confirms is neck.
-Disc ChinDisc(const Anchors& anchors);
+Disc SkinMask_ChinDisc(const SkinMaskAnchors& anchors);
 // p0 and p2 are the ends of one axis, p1 of the other.
 struct Ellipse {
   BK_Point p0, p1, p2;
 };
 // False when both cheeks are at one point.
-bool FaceEllipse(const Anchors& anchors, Ellipse* ellipse);
+bool SkinMask_FaceEllipse(const SkinMaskAnchors& anchors, Ellipse* ellipse);
 
 // The largest r with r * r <= value.
-int64_t IntegerRoot(int64_t value);
+int64_t SkinMask_ISqrt(int64_t value);
 
 // ---- Drawing into 8-bit planes; clipped ----
-void FillDisc(BK_Plane* plane, const Disc& disc, uint8_t value);
-void FillEllipse(BK_Plane* plane, const Ellipse& ellipse, uint8_t value);
+void SkinMask_FillDisc(BK_Plane* plane, const Disc& disc, uint8_t value);
+void SkinMask_FillEllipse3(BK_Plane* plane, const Ellipse& ellipse, uint8_t value);
 // Only the side of the line p0 to p2 on which p1 lies.
-void FillHalfEllipse(BK_Plane* plane, const Ellipse& ellipse, uint8_t value);
+void SkinMask_FillHalfEllipse3(BK_Plane* plane, const Ellipse& ellipse, uint8_t value);
 
 }  // namespace skinmask

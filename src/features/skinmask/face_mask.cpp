@@ -35,8 +35,9 @@ void MeasureDistance(const BK_Plane& inside, int32_t* distance) {
 // The cone that opens from the mouth down over the chin, inside the chin disc.
 class NeckCone {
  public:
-  explicit NeckCone(const Anchors& anchors) {
-    const BK_Point a = anchors[Anchors::kMouth1], b = anchors[Anchors::kMouth2], chin = anchors[Anchors::kChin];
+  explicit NeckCone(const SkinMaskAnchors& anchors) {
+    const BK_Point a = anchors[SkinMaskAnchors::kMouth1], b = anchors[SkinMaskAnchors::kMouth2],
+                   chin = anchors[SkinMaskAnchors::kChin];
     mouth_ = {(a.x + b.x) / 2, (a.y + b.y) / 2};
     const BK_Point base = {5 * chin.x - 4 * mouth_.x, 5 * chin.y - 4 * mouth_.y};
     const auto edge = [&](BK_Point corner, BK_Point other) -> Edge {
@@ -63,13 +64,13 @@ class NeckCone {
 };
 
 // Below the mouth, colours like the face's are skin as far as they resemble it.
-Result AddNeck(TMemHandle memory, const FacePicture& picture, const Anchors& anchors, BK_Plane* mask) {
+Result AddNeck(TMemHandle memory, const FacePicture& picture, const SkinMaskAnchors& anchors, BK_Plane* mask) {
   OwnedPlane below(memory, mask->width, mask->height);
   if (!below) return kErrorNoMemory;
   BK_PlaneFill(below.get(), 0);
-  FillDisc(below.get(), ChinDisc(anchors), 255);
+  SkinMask_FillDisc(below.get(), SkinMask_ChinDisc(anchors), 255);
   const NeckCone cone(anchors);
-  const ColourStats skin = StatsOf(picture, *mask);
+  const SkinColourStats skin = SkinMask_MaskedColourStats(picture, *mask);
   const auto likeness = [&skin](int channel, uint8_t value) {
     const int64_t off = value - skin.mean[channel];
     return off == 0 ? 1.0f : static_cast<float>(skin.variance[channel]) / static_cast<float>(off * off);
@@ -91,7 +92,7 @@ Result AddNeck(TMemHandle memory, const FacePicture& picture, const Anchors& anc
 // ---- The forehead ----
 
 // Over brows and hair line; radius 0 without a size to go by.
-Disc ForeheadDisc(const Face& face, const Anchors& anchors) {
+Disc ForeheadDisc(const SkinMaskFace& face, const SkinMaskAnchors& anchors) {
   const auto mean = [](std::initializer_list<BK_Point> points) -> BK_Point {
     BK_Point sum = {};
     for (const BK_Point p : points) sum = {sum.x + p.x, sum.y + p.y};
@@ -105,10 +106,10 @@ Disc ForeheadDisc(const Face& face, const Anchors& anchors) {
   };
   const BK_Point* p = face.points;
   if (face.has_anchors()) {
-    const BK_Point eyes = mean({anchors[Anchors::kEye1Outer], anchors[Anchors::kEye1Inner],
-                                anchors[Anchors::kEye2Inner], anchors[Anchors::kEye2Outer]});
+    const BK_Point eyes = mean({anchors[SkinMaskAnchors::kEye1Outer], anchors[SkinMaskAnchors::kEye1Inner],
+                                anchors[SkinMaskAnchors::kEye2Inner], anchors[SkinMaskAnchors::kEye2Outer]});
     if (face.count == 95) return disc(eyes, p[18], p[0], 0.6);
-    return disc(eyes, anchors[Anchors::kCheek2], anchors[Anchors::kCheek1], 0.65);
+    return disc(eyes, anchors[SkinMaskAnchors::kCheek2], anchors[SkinMaskAnchors::kCheek1], 0.65);
   }
   if (face.count == 4) return disc(mean({p[0], p[1]}), p[1], p[0], 0.8);
   if (face.has_points) return {};
@@ -142,8 +143,8 @@ BK_Rect UpperHalf(const Disc& disc, int64_t roll, const BK_Plane& mask) {
 }
 
 // What is not skin yet but has its colours becomes skin as far as they are common on the face.
-Result AddForehead(TMemHandle memory, const FacePicture& picture, const Face& face, const Anchors& anchors,
-                   BK_Plane* mask) {
+Result AddForehead(TMemHandle memory, const FacePicture& picture, const SkinMaskFace& face,
+                   const SkinMaskAnchors& anchors, BK_Plane* mask) {
   const Disc disc = ForeheadDisc(face, anchors);
   const BK_Rect box = UpperHalf(disc, face.roll, *mask);
   if (BK_RectIsEmpty(box)) return 0;
@@ -173,31 +174,32 @@ Result AddForehead(TMemHandle memory, const FacePicture& picture, const Face& fa
 
 }  // namespace
 
-Result FindFaceSkin(TMemHandle memory, const FacePicture& picture, const Face& face, Source source, BK_Plane* mask) {
+Result SkinMask_ComputeFaceMask(TMemHandle memory, const FacePicture& picture, const SkinMaskFace& face, Source source,
+                                BK_Plane* mask) {
   const int64_t width = mask->width, height = mask->height;
-  const Anchors anchors = face.has_anchors() ? AnchorsOf(face, width, height) : Anchors{};
+  const SkinMaskAnchors anchors = face.has_anchors() ? AnchorsOf(face, width, height) : SkinMaskAnchors{};
   auto outside = MemBlock<int32_t>::Zeroed(memory, width * height);
   if (!outside) return kErrorNoMemory;
   if (face.has_anchors()) {
     OwnedPlane figures(memory, width, height);
     Ellipse ellipse;
     if (!figures) return kErrorNoMemory;
-    if (!FaceEllipse(anchors, &ellipse)) return kSkinMaskInvalidParameter;
+    if (!SkinMask_FaceEllipse(anchors, &ellipse)) return kSkinMaskInvalidParameter;
     BK_PlaneFill(figures.get(), 0);
-    FillDisc(figures.get(), ChinDisc(anchors), 255);
-    FillEllipse(figures.get(), ellipse, 255);
+    SkinMask_FillDisc(figures.get(), SkinMask_ChinDisc(anchors), 255);
+    SkinMask_FillEllipse3(figures.get(), ellipse, 255);
     MeasureDistance(*figures, outside.get());
   }
 
-  MarkFaceColour(picture, face, mask);
+  SkinMask_FaceColourMask(picture, face, mask);
   Result result = 0;
   if (source == Source::kStill && face.has_anchors()) result = AddNeck(memory, picture, anchors, mask);
-  if (result == 0) result = CutSoftMask(memory, picture, outside.get(), mask);
-  if (result == 0) result = Smooth(memory, mask);
-  if (result == 0) result = RemoveLooseRegions(memory, face, KeepRegions::kBelowFace, mask);
-  if (result == 0) result = FillHoles(memory, mask);
+  if (result == 0) result = SkinMask_GraphCutRefine(memory, picture, outside.get(), mask);
+  if (result == 0) result = SkinMask_MeanThreshold(memory, mask);
+  if (result == 0) result = SkinMask_CleanupRegions(memory, face, KeepRegions::kBelowFace, mask);
+  if (result == 0) result = SkinMask_FillEnclosedRegions(memory, mask);
   if (result == 0 && source == Source::kStill) result = AddForehead(memory, picture, face, anchors, mask);
-  if (result == 0) result = Close(memory, mask);
+  if (result == 0) result = SkinMask_Close(memory, mask);
   return result;
 }
 

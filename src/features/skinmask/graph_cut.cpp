@@ -6,7 +6,7 @@
 
 namespace skinmask {
 
-GridCut::GridCut(TMemHandle memory, int64_t width, int64_t height)
+SkinFlowGraph::SkinFlowGraph(TMemHandle memory, int64_t width, int64_t height)
     : stride_(width + 1), step_{1, stride_, -1, -stride_} {
   const int64_t count = stride_ * (height + 2) + 1;
   nodes_ = MemBlock<Node>::Zeroed(memory, count);
@@ -14,13 +14,13 @@ GridCut::GridCut(TMemHandle memory, int64_t width, int64_t height)
   orphans_.items = MemBlock<int32_t>(memory, count);
 }
 
-void GridCut::Activate(Node* node, int32_t index) {
+void SkinFlowGraph::Activate(Node* node, int32_t index) {
   if (node->queued) return;
   node->queued = true;
   active_.PushBack(index);
 }
 
-int64_t GridCut::Solve() {
+int64_t SkinFlowGraph::Solve() {
   now_ = 0;
   for (int64_t i = 0; i < nodes_.size(); ++i) {
     Node& node = nodes_[i];
@@ -48,7 +48,7 @@ int64_t GridCut::Solve() {
 }
 
 // Takes in free neighbours. Returns the way to the other tree as soon as there is one.
-GridCut::Path GridCut::Grow(int32_t index) {
+SkinFlowGraph::Path SkinFlowGraph::Grow(int32_t index) {
   Node* const node = &nodes_[index];
   for (int d = 0; d < 4; ++d) {
     const auto direction = static_cast<Direction>(d);
@@ -72,7 +72,7 @@ GridCut::Path GridCut::Grow(int32_t index) {
   return {};
 }
 
-int32_t GridCut::Narrowest(int32_t index, int32_t least) const {
+int32_t SkinFlowGraph::Narrowest(int32_t index, int32_t least) const {
   const Node* node = &nodes_[index];
   for (; node->parent != kTerminal; node += step_[node->parent]) {
     least = std::min(least, RoomTowardsRoot(node, node->parent));
@@ -81,7 +81,7 @@ int32_t GridCut::Narrowest(int32_t index, int32_t least) const {
 }
 
 // From the node to its tree's root; whoever loses its last room to the parent becomes an orphan.
-void GridCut::Push(int32_t index, int32_t amount) {
+void SkinFlowGraph::Push(int32_t index, int32_t amount) {
   Node* node = &nodes_[index];
   while (node->parent != kTerminal) {
     const Direction d = node->parent;
@@ -97,12 +97,12 @@ void GridCut::Push(int32_t index, int32_t amount) {
   if (node->force == 0) Orphan(index);
 }
 
-void GridCut::Orphan(int32_t index) {
+void SkinFlowGraph::Orphan(int32_t index) {
   nodes_[index].parent = kOrphan;
   orphans_.PushFront(index);
 }
 
-void GridCut::Augment(const Path& path) {
+void SkinFlowGraph::Augment(const Path& path) {
   Node& from = nodes_[path.from];
   const auto to = static_cast<int32_t>(path.from + step_[path.over]);
   const int32_t amount = Narrowest(to, Narrowest(path.from, from.room[path.over]));
@@ -114,7 +114,7 @@ void GridCut::Augment(const Path& path) {
 }
 
 // INT32_MAX when the way up ends at an orphan. Stamps the way with the distances found.
-int32_t GridCut::DistanceToRoot(int32_t index) {
+int32_t SkinFlowGraph::DistanceToRoot(int32_t index) {
   int32_t distance = 0;
   Node* node = &nodes_[index];
   for (;; node += step_[node->parent]) {
@@ -139,7 +139,7 @@ int32_t GridCut::DistanceToRoot(int32_t index) {
 }
 
 // Finds the orphan the nearest new parent of its tree, or sets it free together with its children.
-void GridCut::Adopt(int32_t index) {
+void SkinFlowGraph::Adopt(int32_t index) {
   Node* const node = &nodes_[index];
   int32_t least = INT32_MAX;
   Direction parent = kFree;

@@ -8,12 +8,12 @@
 
 namespace skinmask {
 
-class GridCut {
+class SkinFlowGraph {
  public:
   // At most this many pixels may take part.
   static constexpr int64_t kMostNodes = 81920;
 
-  GridCut(TMemHandle memory, int64_t width, int64_t height);
+  SkinFlowGraph(TMemHandle memory, int64_t width, int64_t height);
   explicit operator bool() const { return nodes_ && active_ && orphans_; }
 
   // Forces towards skin and background, 0 to 2^30. Pixels without any, and without neighbours, take no part.

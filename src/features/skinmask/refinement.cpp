@@ -16,7 +16,7 @@ constexpr int64_t kMostForce = 1 << 30;
 
 // Neighbours that both take part hold together by full / (1 + difference^2).
 template <typename TakesPart>
-void LinkNeighbours(const FacePicture& picture, int32_t full, TakesPart&& takes_part, GridCut* cut) {
+void LinkNeighbours(const FacePicture& picture, int32_t full, TakesPart&& takes_part, SkinFlowGraph* cut) {
   int32_t weights[256];
   for (int32_t d = 0; d < 256; ++d) weights[d] = full / (1 + d * d);
   const int64_t width = picture.width(), height = picture.height();
@@ -32,7 +32,7 @@ void LinkNeighbours(const FacePicture& picture, int32_t full, TakesPart&& takes_
 
 // Rounded; 15 for what was never seen.
 int32_t UnlikeOf(float log_all, int64_t seen) {
-  return seen == 0 ? 15 : static_cast<int32_t>(static_cast<double>(log_all - LogOf(seen)) + 0.5);
+  return seen == 0 ? 15 : static_cast<int32_t>(static_cast<double>(log_all - SkinMath_LnInt(seen)) + 0.5);
 }
 
 // What a colour says, by its bin: how little it looks like skin (0 to about 15), and how much.
@@ -47,7 +47,7 @@ Result WeighBins(TMemHandle memory, const kit::ColourHistogram& skin, MemBlock<B
   if (most == 0) return kSkinMaskFlatFrame;
   *out = MemBlock<BinForce>(memory, skin.size());
   if (!*out) return kErrorNoMemory;
-  const float log_most = LogOf(most);
+  const float log_most = SkinMath_LnInt(most);
   const int64_t share = 335544320 / most;
   for (int64_t i = 0; i < skin.size(); ++i) {
     const int64_t votes = skin[i];
@@ -58,18 +58,18 @@ Result WeighBins(TMemHandle memory, const kit::ColourHistogram& skin, MemBlock<B
 
 }  // namespace
 
-float LogOf(int64_t value) {
+float SkinMath_LnInt(int64_t value) {
   if (value < 2) return 0;
   // The table knows 13 bits.
   const int dropped = std::max(static_cast<int>(std::bit_width(static_cast<uint64_t>(value - 1))) - 13, 0);
   return BK_FastLog(static_cast<float>(value >> dropped << dropped));
 }
 
-Result CutSoftMask(TMemHandle memory, const FacePicture& picture, const int32_t* outside, BK_Plane* mask) {
+Result SkinMask_GraphCutRefine(TMemHandle memory, const FacePicture& picture, const int32_t* outside, BK_Plane* mask) {
   const int64_t width = picture.width(), height = picture.height();
-  if (width * height > GridCut::kMostNodes - 10) return kSkinMaskTooLarge;
+  if (width * height > SkinFlowGraph::kMostNodes - 10) return kSkinMaskTooLarge;
   kit::ColourHistogram skin(memory, 8, 32, 32);
-  GridCut cut(memory, width, height);
+  SkinFlowGraph cut(memory, width, height);
   if (!skin || !cut) return kErrorNoMemory;
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y),
@@ -82,7 +82,7 @@ Result CutSoftMask(TMemHandle memory, const FacePicture& picture, const int32_t*
   if (const Result result = WeighBins(memory, skin, &bins); result != 0) return result;
 
   // (value - mean)^2 / (variance + 1) of each channel, in 16 bits of fraction.
-  const ColourStats stats = StatsOf(picture, *mask);
+  const SkinColourStats stats = SkinMask_MaskedColourStats(picture, *mask);
   uint32_t far[3][256];
   for (int c = 0; c < 3; ++c) {
     const int64_t unit = 65536 / (stats.variance[c] + 1);
@@ -120,7 +120,7 @@ int64_t BinOf(uint8_t y, uint8_t u, uint8_t v) { return (y >> 3) * 1024 + (u >> 
 
 }  // namespace
 
-ColourCounts::ColourCounts(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask) {
+SkinCutModel::SkinCutModel(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask) {
   for (Side* side : {&skin_, &other_}) side->bins = MemBlock<int64_t>::Zeroed(memory, kBins);
   if (!*this) return;
   for (int64_t y = 0; y < picture.height(); ++y) {
@@ -134,7 +134,7 @@ ColourCounts::ColourCounts(TMemHandle memory, const FacePicture& picture, const 
   }
 }
 
-void ColourCounts::AddFaded(const ColourCounts& before) {
+void SkinCutModel::AddFaded(const SkinCutModel& before) {
   const auto add = [](Side* side, const Side& old) {
     for (int64_t i = 0; i < kBins; ++i) side->bins[i] += 7 * old.bins[i] >> 3;
     side->total += 7 * old.total >> 3;
@@ -143,16 +143,17 @@ void ColourCounts::AddFaded(const ColourCounts& before) {
   add(&other_, before.other_);
 }
 
-void ColourCounts::Join(const ColourCounts& kept) {
+void SkinCutModel::Join(const SkinCutModel& kept) {
   for (int64_t i = 0; i < kBins; ++i) skin_.bins[i] += kept.skin_.bins[i];
   skin_.total += kept.skin_.total;
   std::copy_n(kept.other_.bins.get(), kBins, other_.bins.get());
   other_.total = kept.other_.total;
 }
 
-ColourCounts::Unlike ColourCounts::Judge(uint8_t y, uint8_t u, uint8_t v) const {
+SkinCutModel::Unlike SkinCutModel::Judge(uint8_t y, uint8_t u, uint8_t v) const {
   const int64_t bin = BinOf(y, u, v);
-  return {UnlikeOf(LogOf(skin_.total), skin_.bins[bin]), UnlikeOf(LogOf(other_.total), other_.bins[bin])};
+  return {UnlikeOf(SkinMath_LnInt(skin_.total), skin_.bins[bin]),
+          UnlikeOf(SkinMath_LnInt(other_.total), other_.bins[bin])};
 }
 
 namespace {
@@ -160,7 +161,7 @@ namespace {
 constexpr uint8_t kUndecided = 128;
 
 // Five pixels to each side of the mask's borders are undecided, and five along the picture's own.
-void MarkBand(const BK_Plane& last, BK_Plane* band) {
+void SkinMask_MarkUndecidedBand(const BK_Plane& last, BK_Plane* band) {
   constexpr int64_t kReach = 4;
   const int64_t width = last.width, height = last.height;
   BK_CopyRows(band->data, band->pitch, last.data, last.pitch, width, height);
@@ -192,15 +193,15 @@ void MarkBand(const BK_Plane& last, BK_Plane* band) {
 
 }  // namespace
 
-Result CutBand(TMemHandle memory, const FacePicture& picture, const BK_Plane& last, const ColourCounts& colours,
-               BK_Plane* mask) {
+Result SkinMask_GraphCutBand(TMemHandle memory, const FacePicture& picture, const BK_Plane& last,
+                             const SkinCutModel& colours, BK_Plane* mask) {
   const int64_t width = picture.width(), height = picture.height();
   if (width < 5 || height < 5) return kSkinMaskInvalidParameter;
   OwnedPlane band(memory, width, height);
   if (!band) return kErrorNoMemory;
-  MarkBand(last, band.get());
+  SkinMask_MarkUndecidedBand(last, band.get());
   const auto undecided = [&band](int64_t x, int64_t y) { return band->data[y * band->pitch + x] == kUndecided; };
-  GridCut cut(memory, width, height);
+  SkinFlowGraph cut(memory, width, height);
   if (!cut) return kErrorNoMemory;
   int64_t count = 0;
   for (int64_t y = 0; y < height; ++y) {
@@ -208,11 +209,11 @@ Result CutBand(TMemHandle memory, const FacePicture& picture, const BK_Plane& la
     for (int64_t x = 0; x < width; ++x) {
       if (!undecided(x, y)) continue;
       ++count;
-      const ColourCounts::Unlike unlike = colours.Judge(row_y[x], row_u[x], row_v[x]);
+      const SkinCutModel::Unlike unlike = colours.Judge(row_y[x], row_u[x], row_v[x]);
       cut.SetForces(x, y, unlike.other * kForceUnit, unlike.skin * kForceUnit);
     }
   }
-  if (count > GridCut::kMostNodes - 50) return kSkinMaskTooLarge;
+  if (count > SkinFlowGraph::kMostNodes - 50) return kSkinMaskTooLarge;
   LinkNeighbours(picture, 3276800, undecided, &cut);
   cut.Solve();
   for (int64_t y = 0; y < height; ++y) {

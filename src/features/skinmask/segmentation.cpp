@@ -155,7 +155,7 @@ bool MarkSkin(const float* scores, uint8_t* mask) {
   return unsound == 0;
 }
 
-Result Segment(SkinSegHandle* handle, const ImageDesc& source, const ImageDesc& destination, int turns) {
+Result SkinMask_SegRun(SkinSegHandle* handle, const ImageDesc& source, const ImageDesc& destination, int turns) {
   const TMemHandle memory = handle->memory;
   MemBlock<uint8_t> picture(memory, 3 * kPixels), turned(memory, turns != 0 ? 3 * kPixels : 0);
   if (!picture || !turned) return kErrorNoMemory;
@@ -205,7 +205,7 @@ Result SkinMask_SegProcess(SkinSegHandle* handle, const ImageDesc* image, const 
       mask->format != BELVISTA_GREY) {
     return kErrorUnsupportedFormat;
   }
-  return Segment(handle, *image, *mask, TurnsOf(faces->roll[0]));
+  return SkinMask_SegRun(handle, *image, *mask, TurnsOf(faces->roll[0]));
 }
 
 void SkinMask_SegRelease(SkinSegHandle* handle) {

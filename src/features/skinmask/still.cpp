@@ -20,12 +20,12 @@ struct FaceSkin {
   Result result = 0;
 };
 
-FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const Face& face, float mask_scale) {
+FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const SkinMaskFace& face, float mask_scale) {
   FaceSkin skin;
   const int64_t size = FaceSize(face);
   if (size < 1) return skin;
-  skin.region = FaceRegion(face.rect, face.roll, frame.width, frame.height, 15);
-  const float scale = SampleScale(skin.region, size, face.roll, mask_scale);
+  skin.region = SkinMask_FaceRegion(face.rect, face.roll, frame.width, frame.height, 15);
+  const float scale = SkinMask_SampleScale(skin.region, size, face.roll, mask_scale);
   const Sampler sampler(frame, skin.region, scale);
   if (sampler.width() < 1 || sampler.height() < 1) return skin;
   // The picture's last pixels may end short of the region's edge; the mask goes back to where it comes from.
@@ -37,8 +37,9 @@ FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const Face& face, flo
     skin.result = kErrorNoMemory;
     return skin;
   }
-  const Face mapped = MapFace(face, {skin.region.left, skin.region.top}, scale, picture.width(), picture.height());
-  skin.result = FindFaceSkin(memory, picture, mapped, Source::kStill, mask.get());
+  const SkinMaskFace mapped =
+      MapFace(face, {skin.region.left, skin.region.top}, scale, picture.width(), picture.height());
+  skin.result = SkinMask_ComputeFaceMask(memory, picture, mapped, Source::kStill, mask.get());
   if (skin.result == 0) skin.mask = std::move(mask);
   return skin;
 }
@@ -67,7 +68,7 @@ void Merge(const FaceSkin& skin, float mask_scale, SkinMaskPlane* to) {
 }
 
 // Lets the mask's edges follow the picture's luma, and draws it a little larger.
-Result RefineEdges(TMemHandle memory, const Frame& frame, float mask_scale, const SkinMaskPlane& target) {
+Result SkinMask_RefineStillMask(TMemHandle memory, const Frame& frame, float mask_scale, const SkinMaskPlane& target) {
   if (target.width > frame.width || target.height > frame.height) return kSkinMaskInvalidParameter;
   BK_Plane mask = {target.data, target.pitch, target.width, target.height, {}};
   BK_Rect box = BK_BoundingRectNotValue(&mask, 0);
@@ -150,7 +151,7 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
     }
     const auto run = [](void* argument) -> int64_t {
       Job& job = *static_cast<Job*>(argument);
-      const Face face = TakeFace(*job.faces, job.face, job.frame->width, job.frame->height);
+      const SkinMaskFace face = TakeFace(*job.faces, job.face, job.frame->width, job.frame->height);
       job.skin = FindSkinOf(job.context->memory, *job.frame, face, job.scale);
       return 0;
     };
@@ -160,5 +161,5 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
       if (jobs[i].skin.mask) Merge(jobs[i].skin, scale, mask);
     }
   }
-  return RefineEdges(context->memory, frame, scale, *mask);
+  return SkinMask_RefineStillMask(context->memory, frame, scale, *mask);
 }

@@ -16,7 +16,7 @@ constexpr int64_t kSlots = VideoState::kSlots;
 
 int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
-void ForgetAll(SkinMaskContext* context) {
+void SkinMask_ReleaseAllFaces(SkinMaskContext* context) {
   for (VideoSlot& slot : context->video.slots) {
     slot.Forget();
     slot.kept = {};
@@ -29,7 +29,7 @@ void ForgetAll(SkinMaskContext* context) {
 
 // Gives each face the memory of the slot that was nearest to it in the last frame. A face only looks at slots from its
 // own number on, up to the first that saw no face.
-void MatchFaces(const Face* faces, int64_t count, int64_t work_height, VideoState* state) {
+void MatchFaces(const SkinMaskFace* faces, int64_t count, int64_t work_height, VideoState* state) {
   if (!state->slots[0].memory.seen) return;
   std::array<int64_t, kSlots> taken_from;
   taken_from.fill(-1);
@@ -54,7 +54,7 @@ void MatchFaces(const Face* faces, int64_t count, int64_t work_height, VideoStat
     const BK_Rect slot = rescaled(state->slots[nearest].memory.rect);
     const int64_t dx = (face.left + face.right) / 2 - (slot.left + slot.right) / 2;
     const int64_t dy = (face.top + face.bottom) / 2 - (slot.top + slot.bottom) / 2;
-    if ((faces[i].width() + faces[i].height()) / 3 <= IntegerRoot(dx * dx + dy * dy)) continue;
+    if ((faces[i].width() + faces[i].height()) / 3 <= SkinMask_ISqrt(dx * dx + dy * dy)) continue;
     taken[nearest] = true;
     taken_from[i] = nearest;
   }
@@ -104,7 +104,7 @@ bool HasChanged(const BK_Plane& kept, const BK_Plane& mask, BK_Rect box) {
   return changed > 40 * skin;
 }
 
-void MergeMax(const BK_Plane& from, BK_Plane* to) {
+void SkinMask_MergeMax(const BK_Plane& from, BK_Plane* to) {
   for (int64_t y = 0; y < to->height; ++y) {
     uint8_t* row = to->data + y * to->pitch;
     kit::LargerOfRows(row, from.data + y * from.pitch, to->width, row);
@@ -118,7 +118,7 @@ Result BlendUnion(TMemHandle memory, BK_Plane* now, OwnedPlane* last) {
     if (!*last) return kErrorNoMemory;
     BK_PlaneCopy(now, last->get());
   } else if ((*last)->width == now->width && (*last)->height == now->height) {
-    BlendWithLast((*last)->data, (*last)->pitch, now->data, now->pitch, now->width, now->height);
+    SkinMask_TemporalBlend((*last)->data, (*last)->pitch, now->data, now->pitch, now->width, now->height);
   } else {
     *last = {};
   }
@@ -143,8 +143,8 @@ void Enlarge(BK_ThreadPool* pool, const BK_Plane& from, const SkinMaskPlane& to)
 }
 
 // The caller's face as it is, without landmarks.
-Face PlainFace(const SkinMaskFaces& faces, int64_t i) {
-  Face face = {};
+SkinMaskFace PlainFace(const SkinMaskFaces& faces, int64_t i) {
+  SkinMaskFace face = {};
   const int32_t* r = faces.rects[i];
   face.rect = {r[0], r[1], r[2], r[3]};
   face.roll = RollOf(faces, i);
@@ -152,8 +152,8 @@ Face PlainFace(const SkinMaskFaces& faces, int64_t i) {
 }
 
 // The first frame decides whether masks are the caller's or the context's.
-Result PrepareMask(SkinMaskContext* context, const Frame& frame, const Face* faces, int64_t count, int64_t work_height,
-                   SkinMaskPlane* mask) {
+Result PrepareMask(SkinMaskContext* context, const Frame& frame, const SkinMaskFace* faces, int64_t count,
+                   int64_t work_height, SkinMaskPlane* mask) {
   VideoState& state = context->video;
   if (state.started ? state.callers_mask : mask->data != nullptr) {
     if (mask->data == nullptr) return kSkinMaskWrongMask;
@@ -179,7 +179,7 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
                              SkinMaskPlane* mask) {
   if (image == nullptr || faces == nullptr || mask == nullptr) return kSkinMaskNullPointer;
   if (faces->count < 1) {
-    ForgetAll(context);
+    SkinMask_ReleaseAllFaces(context);
     return kSkinMaskNoFace;
   }
   if (faces->rects == nullptr || faces->points == nullptr) return kSkinMaskNullPointer;
@@ -192,7 +192,7 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
 
   const TMemHandle memory = context->memory;
   VideoState& state = context->video;
-  MemBlock<Face> scaled(memory, count);  // in the working frame
+  MemBlock<SkinMaskFace> scaled(memory, count);  // in the working frame
   if (!scaled) return kErrorNoMemory;
   const int64_t fx = Truncate(1024 / (static_cast<float>(frame.width) / static_cast<float>(kWorkWidth)));
   const int64_t fy = Truncate(1024 / (static_cast<float>(frame.height) / static_cast<float>(work_height)));
@@ -216,10 +216,10 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
     planes[i] = OwnedPlane(memory, kWorkWidth, work_height);
     if (!planes[i]) return kErrorNoMemory;
     BK_PlaneFill(planes[i].get(), 0);
-    result = FindVideoFace(context, frame, PlainFace(*faces, i), &state.slots[i], planes[i].get());
+    result = SkinMask_BuildVideoFaceMask(context, frame, PlainFace(*faces, i), &state.slots[i], planes[i].get());
     if (result == 0) {
       ++done;
-      MergeMax(*planes[i], merged.get());
+      SkinMask_MergeMax(*planes[i], merged.get());
     } else {
       state.slots[i].Forget();
       if (result == kErrorNoMemory) return result;
@@ -236,7 +236,7 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
     }
     state.last_merged = std::move(merged);
   } else {
-    ForgetAll(context);
+    SkinMask_ReleaseAllFaces(context);
   }
   // A face that holds still keeps its mask, so that the borders don't flicker.
   for (int64_t i = 0; i < count; ++i) {
@@ -265,7 +265,7 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
   OwnedPlane together(memory, kWorkWidth, work_height);
   if (!together) return kErrorNoMemory;
   BK_PlaneCopy(state.slots[0].kept.get(), together.get());
-  for (int64_t i = 1; i < count; ++i) MergeMax(*state.slots[i].kept, together.get());
+  for (int64_t i = 1; i < count; ++i) SkinMask_MergeMax(*state.slots[i].kept, together.get());
   result = BlendUnion(memory, together.get(), &state.last_union);
   if (result != 0) return result;
   Enlarge(context->pool, *together, *mask);

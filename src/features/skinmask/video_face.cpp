@@ -13,7 +13,7 @@ namespace {
 int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
 // A rectangle in a picture that begins at `origin` and has one pixel for `scale`.
-BK_Rect MapRect(const BK_Rect& r, BK_Point origin, float scale, int64_t width, int64_t height) {
+BK_Rect SkinMask_MapRect(const BK_Rect& r, BK_Point origin, float scale, int64_t width, int64_t height) {
   const auto map = [scale](int32_t at, int32_t from) {
     return Truncate(static_cast<float>(int64_t{at} - from) / scale);
   };
@@ -25,10 +25,10 @@ BK_Rect MapRect(const BK_Rect& r, BK_Point origin, float scale, int64_t width, i
 // What one frame brings for one face.
 struct FaceFrame {
   const Frame& frame;
-  Face face;  // in frame pixels
+  SkinMaskFace face;  // in frame pixels
   BK_Rect region;
   FacePicture picture;
-  Face mapped;  // in the picture's pixels, without landmarks
+  SkinMaskFace mapped;  // in the picture's pixels, without landmarks
 };
 
 // The last frame's mask, moved as far as the face has moved.
@@ -36,8 +36,10 @@ OwnedPlane MoveLastMask(TMemHandle memory, const FaceFrame& in, const VideoState
                         int64_t work_height) {
   const BK_Plane& last = *state.last_merged;
   const auto frame_width = static_cast<float>(in.frame.width);
-  const BK_Rect from = MapRect(in.region, {}, frame_width / static_cast<float>(last.width), last.width, last.height);
-  const BK_Rect now = MapRect(in.face.rect, {}, frame_width / static_cast<float>(kWorkWidth), kWorkWidth, work_height);
+  const BK_Rect from =
+      SkinMask_MapRect(in.region, {}, frame_width / static_cast<float>(last.width), last.width, last.height);
+  const BK_Rect now =
+      SkinMask_MapRect(in.face.rect, {}, frame_width / static_cast<float>(kWorkWidth), kWorkWidth, work_height);
   const float ratio = static_cast<float>(kWorkWidth) / static_cast<float>(last.width);
   const float step = static_cast<float>(from.right - from.left) / static_cast<float>(in.picture.width());
   const auto moved = [&](int32_t now0, int32_t now1, int32_t then0, int32_t then1) -> int64_t {
@@ -60,15 +62,15 @@ OwnedPlane MoveLastMask(TMemHandle memory, const FaceFrame& in, const VideoState
 }
 
 // From the moved mask, in up to three steps while it still changes much.
-Result Follow(TMemHandle memory, const FaceFrame& in, const ColourCounts& known, OwnedPlane last, BK_Plane* mask) {
+Result Follow(TMemHandle memory, const FaceFrame& in, const SkinCutModel& known, OwnedPlane last, BK_Plane* mask) {
   if (!last) return kErrorNoMemory;
-  MarkFaceColour(in.picture, in.mapped, mask);
-  ColourCounts colours(memory, in.picture, *mask);
+  SkinMask_FaceColourMask(in.picture, in.mapped, mask);
+  SkinCutModel colours(memory, in.picture, *mask);
   if (!colours) return kErrorNoMemory;
   colours.Join(known);
   for (int pass = 0; pass < 3; ++pass) {
-    Result result = CutBand(memory, in.picture, *last, colours, mask);
-    if (result == 0) result = RemoveLooseRegions(memory, in.mapped, KeepRegions::kWithinFace, mask);
+    Result result = SkinMask_GraphCutBand(memory, in.picture, *last, colours, mask);
+    if (result == 0) result = SkinMask_CleanupRegions(memory, in.mapped, KeepRegions::kWithinFace, mask);
     if (result != 0) return result;
     int64_t changed = 0, skin = 0;
     for (int64_t y = 0; y < mask->height; ++y) {
@@ -109,7 +111,7 @@ bool IsSound(const BK_Plane& mask, const BK_Rect& face, int64_t roll) {
 }
 
 // Keeps the larger value of both masks; `part` is the mask's place in the plane.
-void Merge(const BK_Plane& mask, const BK_Rect& part, BK_Plane* to) {
+void SkinMask_MergeScaledMax(const BK_Plane& mask, const BK_Rect& part, BK_Plane* to) {
   if (part.right <= part.left) return;
   const int64_t step = Truncate(256 / (static_cast<float>(part.right - part.left) / static_cast<float>(mask.width)));
   for (int64_t y = part.top; y < part.bottom; ++y) {
@@ -126,29 +128,30 @@ void Merge(const BK_Plane& mask, const BK_Rect& part, BK_Plane* to) {
 
 }  // namespace
 
-Result FindVideoFace(SkinMaskContext* context, const Frame& frame, const Face& face, VideoSlot* slot, BK_Plane* plane) {
+Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const Frame& frame, const SkinMaskFace& face,
+                                   VideoSlot* slot, BK_Plane* plane) {
   const TMemHandle memory = context->memory;
   VideoState& state = context->video;
   const int64_t size = FaceSize(face);
   if (size < 1) return kSkinMaskFlatFace;
-  const BK_Rect region = FaceRegion(face.rect, face.roll, frame.width, frame.height, 20);
+  const BK_Rect region = SkinMask_FaceRegion(face.rect, face.roll, frame.width, frame.height, 20);
   const float work_scale = static_cast<float>(frame.width) / static_cast<float>(plane->width);
-  const float scale = SampleScale(region, size, face.roll, work_scale);
+  const float scale = SkinMask_SampleScale(region, size, face.roll, work_scale);
   const Sampler sampler(frame, region, scale);
   if (sampler.width() < 1 || sampler.height() < 1) return kErrorInvalidArgument;
   FaceFrame in = {frame, face, region, FacePicture(memory, sampler), {}};
   OwnedPlane mask(memory, sampler.width(), sampler.height());
   if (!in.picture || !mask) return kErrorNoMemory;
-  in.mapped.rect = MapRect(face.rect, {region.left, region.top}, scale, mask->width, mask->height);
+  in.mapped.rect = SkinMask_MapRect(face.rect, {region.left, region.top}, scale, mask->width, mask->height);
   in.mapped.roll = face.roll;
 
   const bool known = slot->accepted && slot->memory.seen && slot->memory.colours && state.last_merged;
   const Result result = known ? Follow(memory, in, slot->memory.colours,
                                        MoveLastMask(memory, in, state, *slot, plane->height), mask.get())
-                              : FindFaceSkin(memory, in.picture, in.mapped, Source::kVideo, mask.get());
+                              : SkinMask_ComputeFaceMask(memory, in.picture, in.mapped, Source::kVideo, mask.get());
   if (result != 0) return result;
   if (IsSound(*mask, in.mapped.rect, face.roll)) {
-    ColourCounts colours(memory, in.picture, *mask);
+    SkinCutModel colours(memory, in.picture, *mask);
     if (!colours) return kErrorNoMemory;
     if (slot->memory.colours) colours.AddFaded(slot->memory.colours);
     slot->memory.colours = std::move(colours);
@@ -156,7 +159,7 @@ Result FindVideoFace(SkinMaskContext* context, const Frame& frame, const Face& f
   } else {
     slot->Forget();
   }
-  Merge(*mask, MapRect(region, {}, work_scale, plane->width, plane->height), plane);
+  SkinMask_MergeScaledMax(*mask, SkinMask_MapRect(region, {}, work_scale, plane->width, plane->height), plane);
   return 0;
 }
 

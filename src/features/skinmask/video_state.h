@@ -9,7 +9,7 @@ namespace skinmask {
 
 // What is known of one face. It moves to another slot when the caller's order of faces changes.
 struct FaceMemory {
-  ColourCounts colours;  // empty: a new face
+  SkinCutModel colours;  // empty: a new face
   bool seen = false;     // in the last frame, at `rect` of the working frame
   BK_Rect rect = {};
 };
@@ -41,6 +41,7 @@ struct VideoState {
 
 // Finds one face's skin in the frame and adds it to `plane`, which has the working frame's size. A known face starts
 // from its last mask and its colours so far.
-Result FindVideoFace(SkinMaskContext* context, const Frame& frame, const Face& face, VideoSlot* slot, BK_Plane* plane);
+Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const Frame& frame, const SkinMaskFace& face,
+                                   VideoSlot* slot, BK_Plane* plane);
 
 }  // namespace skinmask
