@@ -7,11 +7,12 @@
 #include <vector>
 
 #include "features/skinmask/clean_up.h"
-#include "features/skinmask/face.h"
+#include "features/skinmask/face_mask.h"
 #include "features/skinmask/graph_cut.h"
 #include "features/skinmask/refinement.h"
 #include "kit/mask.h"
 #include "requests.h"
+#include "tools/common/drawn_face.h"
 
 namespace {
 
@@ -173,6 +174,48 @@ TEST(FaceRegion, ReachesFromHairToNeck) {
       skinmask::SkinMask_FaceRegion(face, 30, 640, 480, 15);  // the chin points down and to the right
   EXPECT_GT(tilted.right - face.right, face.left - tilted.left);
   EXPECT_GT(tilted.bottom - face.bottom, face.top - tilted.top);
+}
+
+// Faces are found in blue, green and red too, from eyes to chin, and followed from there.
+TEST(FacePicture, MayHoldBlueGreenAndRed) {
+  constexpr int kSide = 256;
+  DrawnPicture drawn(kSide, kSide);
+  drawn.AddFace(0, 0, 0.5);
+  for (uint8_t& byte : drawn.bgr) byte = static_cast<uint8_t>(std::clamp(byte + Pick(-4, 4), 0, 255));
+  const auto picture_as = [&drawn](skinmask::Colours colours) {
+    return skinmask::FacePicture(nullptr, colours, drawn.bgr.data(), 3 * kSide, kSide, kSide);
+  };
+  const skinmask::FacePicture picture = picture_as(skinmask::Colours::kBgr);
+  const auto& [left, top, right, bottom] = drawn.rects[0];
+  skinmask::SkinMaskFace face = {};
+  face.rect = {left, top, right, bottom};
+  // Cheeks and nose are all skin; around the face there is none.
+  const BK_Rect middle = {left + (right - left) / 3, top + (bottom - top) / 2, right - (right - left) / 3,
+                          top + (bottom - top) * 2 / 3};
+  const auto expect_face = [&](const BK_Plane& mask) {
+    int inside = 0, covered = 0, spilt = 0;
+    for (int y = 0; y < kSide; ++y) {
+      for (int x = 0; x < kSide; ++x) {
+        const bool skin = mask.data[y * mask.pitch + x] >= 128;
+        const bool expected = x >= middle.left && x < middle.right && y >= middle.top && y < middle.bottom;
+        inside += expected, covered += expected && skin, spilt += skin && !drawn.skin[0].Contains(x, y);
+      }
+    }
+    EXPECT_GE(covered, 0.97 * inside);
+    EXPECT_LE(spilt, 0.03 * inside);
+  };
+  OwnedPlane mask(nullptr, kSide, kSide), next(nullptr, kSide, kSide);
+  ASSERT_EQ(skinmask::SkinMask_ComputeFaceMask(nullptr, picture, face, skinmask::Source::kVideo, mask.get()), 0);
+  expect_face(*mask);
+  const skinmask::SkinCutModel colours(nullptr, picture, *mask);
+  ASSERT_EQ(skinmask::SkinMask_GraphCutBand(nullptr, picture, *mask, colours, next.get()), 0);
+  expect_face(*next);
+
+  EXPECT_EQ(skinmask::SkinMask_ComputeFaceMask(nullptr, picture, face, skinmask::Source::kStill, mask.get()),
+            kSkinMaskInvalidParameter);
+  EXPECT_EQ(skinmask::SkinMask_ComputeFaceMask(nullptr, picture_as(skinmask::Colours::kYuv), face,
+                                               skinmask::Source::kVideo, mask.get()),
+            kSkinMaskInvalidParameter);
 }
 
 }  // namespace

@@ -72,8 +72,9 @@ BK_Rect DrawParabola(const SkinMaskFace& face, BK_Plane* mask) {
   if (half == 0) return box;
 
   // An upright face that is cut off has its tip at the picture's edge.
-  const int32_t tip = sideways ? chin : turned ? start : end, base = turned ? end : start;
-  const int64_t bend = SaturatingTruncate<int32_t>(static_cast<float>(base - tip) /
+  const int32_t tip = sideways ? chin : turned ? start : end;
+  const int32_t rise = turned ? (sideways ? brows : end) - start : start - tip;
+  const int64_t bend = SaturatingTruncate<int32_t>(static_cast<float>(rise) /
                                                    (static_cast<float>(half) * static_cast<float>(half)) * 4096);
   for (int64_t across = first; across < last; ++across) {
     const int64_t limit = int64_t{4096} * tip + bend * (across - centre) * (across - centre);
@@ -102,11 +103,20 @@ BK_Rect WholePairs(BK_Rect box) {
   return box;
 }
 
-// The colours near a mean: their squared distance is at most `luma`, and for chroma `chroma` times the variance.
+// How far skin may be from its mean in the first component, and whether the limits themselves are too far. By Colours.
+struct ColourRule {
+  int8_t seed, forehead, neck;  // halves of the variance
+  int8_t strict;
+  int16_t darkest_seed, darkest;
+};
+constexpr ColourRule kColourRules[] = {{12, 5, 6, 0, 14, 15}, {8, 5, 6, 1, -1, -1}, {6, 4, 4, 1, -1, -1}};
+
+// The colours near a mean: their squared distance is at most `first`, and for the other components `other` times the
+// variance.
 class Near {
  public:
-  Near(const SkinColourStats& stats, int64_t luma, int64_t chroma, int64_t darkest) {
-    const int64_t limits[3] = {luma, chroma * stats.variance[1], chroma * stats.variance[2]};
+  Near(const SkinColourStats& stats, int64_t first, int64_t other, int64_t strict, int64_t darkest) {
+    const int64_t limits[3] = {first, other * stats.variance[1] - strict, other * stats.variance[2] - strict};
     for (int c = 0; c < 3; ++c) {
       for (int64_t i = 0; i < 256; ++i) {
         const int64_t off = i - stats.mean[c];
@@ -116,7 +126,7 @@ class Near {
   }
   // Pixels of the area that are near or not, as asked, get the value.
   void Mark(const FacePicture& picture, const BK_Rect& area, bool near, uint8_t value, BK_Plane* mask) const {
-    const BK_Rect box = WholePairs(area);
+    const BK_Rect box = picture.colours() == Colours::kPairs ? WholePairs(area) : area;
     for (int64_t y = box.top; y < box.bottom; ++y) {
       const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
       uint8_t* skin = mask->data + y * mask->pitch;
@@ -192,7 +202,9 @@ void SkinMask_FaceColourMask(const FacePicture& picture, const SkinMaskFace& fac
   seed = {ClampInto(seed.left, width), ClampInto(seed.top, height), end(seed.right, width), end(seed.bottom, height)};
   // The seed's own colours say what does not belong to it; what is left says what else is skin.
   const SkinColourStats first = SkinMask_MaskedColourStats(picture, *mask);
-  Near(first, 6 * first.variance[0] - 1, 3, 14).Mark(picture, seed, false, 0, mask);
+  const ColourRule& rule = kColourRules[static_cast<int>(picture.colours())];
+  Near(first, rule.seed * first.variance[0] / 2 - 1, 3, rule.strict, rule.darkest_seed)
+      .Mark(picture, seed, false, 0, mask);
   const SkinColourStats skin = SkinMask_MaskedColourStats(picture, *mask);
   BK_Rect forehead, neck;
   FindBands(face, seed, &forehead, &neck);
@@ -201,8 +213,12 @@ void SkinMask_FaceColourMask(const FacePicture& picture, const SkinMaskFace& fac
     *band = {ClampInto(band->left, width), ClampInto(band->top, height), ClampInto(band->right, width),
              ClampInto(band->bottom, height)};
   }
-  Near(skin, skin.variance[0] * 5 / 2, 2, 15).Mark(picture, forehead, true, 255, mask);
-  Near(skin, skin.variance[0] * 3, 2, 15).Mark(picture, neck, true, 255, mask);
+  const auto grow = [&](int64_t halves, const BK_Rect& band) {
+    const int64_t limit = halves * skin.variance[0] / 2 - rule.strict;
+    Near(skin, limit, 2, rule.strict, rule.darkest).Mark(picture, band, true, 255, mask);
+  };
+  grow(rule.forehead, forehead);
+  grow(rule.neck, neck);
 }
 
 }  // namespace skinmask

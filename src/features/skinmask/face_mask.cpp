@@ -191,7 +191,14 @@ Result SkinMask_ComputeFaceMask(TMemHandle memory, const FacePicture& picture, c
     MeasureDistance(*figures, outside.get());
   }
 
-  SkinMask_FaceColourMask(picture, face, mask);
+  if (picture.colours() == Colours::kBgr) {
+    const FacePicture yuv = picture.ToYuv(memory);
+    if (!yuv) return kErrorNoMemory;
+    SkinMask_FaceColourMask(yuv, face, mask);
+  } else {
+    SkinMask_FaceColourMask(picture, face, mask);
+  }
+  if (source == Source::kStill && picture.colours() != Colours::kPairs) return kSkinMaskInvalidParameter;
   Result result = 0;
   if (source == Source::kStill && face.has_anchors()) result = AddNeck(memory, picture, anchors, mask);
   if (result == 0) result = SkinMask_GraphCutRefine(memory, picture, outside.get(), mask);

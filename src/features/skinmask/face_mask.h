@@ -8,6 +8,7 @@ namespace skinmask {
 
 enum class Source : uint8_t { kStill, kVideo };
 // 255 on the face's skin, soft values where hair and neck may begin, 0 elsewhere. The mask has the picture's size.
+// Stills come in pairs, videos in pairs or as kBgr; kSkinMaskInvalidParameter for others.
 Result SkinMask_ComputeFaceMask(TMemHandle memory, const FacePicture& picture, const SkinMaskFace& face, Source source,
                                 BK_Plane* mask);
 

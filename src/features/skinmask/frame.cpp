@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "kit/convert.h"
 #include "platform/saturate.h"
 
 namespace skinmask {
@@ -131,6 +132,38 @@ FacePicture::FacePicture(TMemHandle memory, const Sampler& sampler)
       to_v[x] = from.v[chroma[x / 2]];
     }
   }
+}
+
+FacePicture::FacePicture(TMemHandle memory, Colours colours, const uint8_t* pixels, int64_t pitch, int64_t width,
+                         int64_t height)
+    : bytes_(memory, 3 * BK_Align4(width) * height),
+      width_(width),
+      height_(height),
+      pitch_(BK_Align4(width)),
+      colours_(colours) {
+  for (int64_t y = 0; bytes_ && y < height; ++y) {
+    const uint8_t* from = pixels + y * pitch;
+    for (int64_t c = 0; c < 3; ++c) {
+      uint8_t* to = bytes_.get() + (c * height + y) * pitch_;
+      for (int64_t x = 0; x < width; ++x) to[x] = from[3 * x + c];
+    }
+  }
+}
+
+FacePicture FacePicture::ToYuv(TMemHandle memory) const {
+  FacePicture out;
+  out.bytes_ = MemBlock<uint8_t>(memory, 3 * pitch_ * height_);
+  out.width_ = width_, out.height_ = height_, out.pitch_ = pitch_;
+  out.colours_ = Colours::kYuv;
+  const int64_t plane = pitch_ * height_;
+  for (int64_t i = 0; out && i < plane; ++i) {
+    uint32_t yuv;
+    BK_RgbToYuv(uint32_t{bytes_[i + 2 * plane]} << 16 | bytes_[i + plane] << 8 | bytes_[i], &yuv);
+    out.bytes_[i] = static_cast<uint8_t>(yuv >> 16);
+    out.bytes_[i + plane] = static_cast<uint8_t>(yuv >> 8);
+    out.bytes_[i + 2 * plane] = static_cast<uint8_t>(yuv);
+  }
+  return out;
 }
 
 }  // namespace skinmask

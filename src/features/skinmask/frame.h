@@ -57,16 +57,28 @@ class Sampler {
   Axis luma_x_, luma_y_, chroma_x_, chroma_y_;
 };
 
-// A face in working size: planes Y, U and V, chroma repeated for both pixels of a pair.
+// What the three planes of a face's picture hold.
+enum class Colours : uint8_t {
+  kPairs,  // Y, U and V, one chroma for every two pixels: what frames give
+  kYuv,
+  kBgr,
+};
+
+// A face in working size, a plane for each component.
 class FacePicture {
  public:
   FacePicture() = default;
   // Empty without memory.
   FacePicture(TMemHandle memory, const Sampler& sampler);
+  // From pixels of three bytes.
+  FacePicture(TMemHandle memory, Colours colours, const uint8_t* pixels, int64_t pitch, int64_t width, int64_t height);
+  // Of a picture in blue, green and red.
+  FacePicture ToYuv(TMemHandle memory) const;
 
   explicit operator bool() const { return static_cast<bool>(bytes_); }
   int64_t width() const { return width_; }
   int64_t height() const { return height_; }
+  Colours colours() const { return colours_; }
   const uint8_t* Y(int64_t y) const { return bytes_.get() + y * pitch_; }
   const uint8_t* U(int64_t y) const { return Y(height_ + y); }
   const uint8_t* V(int64_t y) const { return Y(2 * height_ + y); }
@@ -74,6 +86,7 @@ class FacePicture {
  private:
   MemBlock<uint8_t> bytes_;
   int64_t width_ = 0, height_ = 0, pitch_ = 0;
+  Colours colours_ = Colours::kPairs;
 };
 
 }  // namespace skinmask

@@ -10,22 +10,31 @@
 namespace skinmask {
 namespace {
 
-constexpr int64_t kForceUnit = 1 << 16;
+constexpr int32_t kForceUnit = 1 << 16;
 // More than any pixel's neighbours can bring.
 constexpr int64_t kMostForce = 1 << 30;
 
-// Neighbours that both take part hold together by full / (1 + difference^2).
+// Neighbours that both take part hold together by full / (1 + difference^2): of luma in pictures with pairs, else of
+// all components.
 template <typename TakesPart>
 void LinkNeighbours(const FacePicture& picture, int32_t full, TakesPart&& takes_part, SkinFlowGraph* cut) {
   int32_t weights[256];
   for (int32_t d = 0; d < 256; ++d) weights[d] = full / (1 + d * d);
+  const bool by_luma = picture.colours() == Colours::kPairs;
   const int64_t width = picture.width(), height = picture.height();
   for (int64_t y = 0; y < height; ++y) {
-    const uint8_t *row = picture.Y(y), *below = picture.Y(y + 1 < height ? y + 1 : y);
+    const int64_t next = y + 1 < height ? y + 1 : y;
+    const uint8_t *row = picture.Y(y), *below = picture.Y(next);
+    const auto weight = [&](int64_t x0, int64_t x1, int64_t y1) {
+      const int32_t d = std::abs(row[x0] - (y1 == y ? row : below)[x1]);
+      if (by_luma) return weights[d];
+      const int32_t u = picture.U(y)[x0] - picture.U(y1)[x1], v = picture.V(y)[x0] - picture.V(y1)[x1];
+      return full / (1 + d * d + u * u + v * v);
+    };
     for (int64_t x = 0; x < width; ++x) {
       if (!takes_part(x, y)) continue;
-      if (y + 1 < height && takes_part(x, y + 1)) cut->LinkDown(x, y, weights[std::abs(row[x] - below[x])]);
-      if (x + 1 < width && takes_part(x + 1, y)) cut->LinkRight(x, y, weights[std::abs(row[x] - row[x + 1])]);
+      if (y + 1 < height && takes_part(x, y + 1)) cut->LinkDown(x, y, weight(x, x, next));
+      if (x + 1 < width && takes_part(x + 1, y)) cut->LinkRight(x, y, weight(x, x + 1, y));
     }
   }
 }
@@ -35,26 +44,62 @@ int32_t UnlikeOf(float log_all, int64_t seen) {
   return seen == 0 ? 15 : static_cast<int32_t>(static_cast<double>(log_all - SkinMath_LnInt(seen)) + 0.5);
 }
 
-// What a colour says, by its bin: how little it looks like skin (0 to about 15), and how much.
-struct BinForce {
-  int32_t unlike;
-  int32_t like;  // in 24 bits of fraction
+// How much a pixel is drawn to each side.
+struct Pull {
+  int64_t skin, background;
 };
 
-Result WeighBins(TMemHandle memory, const kit::ColourHistogram& skin, MemBlock<BinForce>* out) {
-  int64_t most = 0;
-  for (int64_t i = 0; i < skin.size(); ++i) most = std::max(most, skin[i]);
-  if (most == 0) return kSkinMaskFlatFrame;
-  *out = MemBlock<BinForce>(memory, skin.size());
-  if (!*out) return kErrorNoMemory;
-  const float log_most = SkinMath_LnInt(most);
-  const int64_t share = 335544320 / most;
-  for (int64_t i = 0; i < skin.size(); ++i) {
-    const int64_t votes = skin[i];
-    (*out)[i] = {UnlikeOf(log_most, votes), static_cast<int32_t>(votes * share)};
+// How much each colour looks like the skin of a soft mask: how common it is there, and how near to the mean.
+class Likeness {
+ public:
+  Likeness(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask)
+      : votes_(picture.colours() == Colours::kPairs ? kit::ColourHistogram(memory, 8, 32, 32)
+                                                    : kit::ColourHistogram(memory, 16, 16, 16)) {
+    if (!votes_) return;
+    for (int64_t y = 0; y < picture.height(); ++y) {
+      const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
+      const uint8_t* m = mask.data + y * mask.pitch;
+      for (int64_t x = 0; x < picture.width(); ++x) {
+        if (m[x] != 0) most_ = std::max(most_, votes_.Vote(row_y[x], row_u[x], row_v[x], m[x]));
+      }
+    }
+    bins_ = MemBlock<Bin>(memory, votes_.size());
+    if (!bins_) return;
+    const float log_most = SkinMath_LnInt(most_);
+    const int64_t share = (picture.colours() == Colours::kPairs ? 20 : 10) * kOne / std::max<int64_t>(most_, 1);
+    for (int64_t i = 0; i < votes_.size(); ++i) {
+      bins_[i] = {UnlikeOf(log_most, votes_[i]), static_cast<int32_t>(votes_[i] * share)};
+    }
+    // (value - mean)^2 / (variance + 1) of each component, in 16 bits of fraction.
+    const SkinColourStats stats = SkinMask_MaskedColourStats(picture, mask);
+    for (int c = 0; c < 3; ++c) {
+      const int64_t unit = 65536 / (stats.variance[c] + 1);
+      for (int64_t i = 0; i < 256; ++i) {
+        far_[c][i] = static_cast<uint32_t>((i - stats.mean[c]) * (i - stats.mean[c]) * unit);
+      }
+    }
   }
-  return 0;
-}
+  explicit operator bool() const { return static_cast<bool>(bins_); }
+  bool HasSkin() const { return most_ > 0; }
+
+  Pull Of(uint8_t y, uint8_t u, uint8_t v) const {
+    const Bin& bin = bins_[votes_.BinOf(y, u, v)];
+    const int64_t distance = int64_t{far_[0][y]} + far_[1][u] + far_[2][v];
+    const int64_t near = 10 * kOne / static_cast<uint32_t>((distance >> 16) + 1);
+    return {(near + bin.like) >> 24, ((distance >> 17) * 13107 + int64_t{bin.unlike} * 52428) >> 16};
+  }
+
+ private:
+  static constexpr uint32_t kOne = 1 << 24;
+  struct Bin {
+    int32_t unlike;  // 0 to about 15
+    int32_t like;    // in 24 bits of fraction
+  };
+  kit::ColourHistogram votes_;
+  int64_t most_ = 0;
+  MemBlock<Bin> bins_;
+  uint32_t far_[3][256];
+};
 
 }  // namespace
 
@@ -67,44 +112,32 @@ float SkinMath_LnInt(int64_t value) {
 
 Result SkinMask_GraphCutRefine(TMemHandle memory, const FacePicture& picture, const int32_t* outside, BK_Plane* mask) {
   const int64_t width = picture.width(), height = picture.height();
+  if (picture.colours() == Colours::kYuv) return kSkinMaskInvalidParameter;
   if (width * height > SkinFlowGraph::kMostNodes - 10) return kSkinMaskTooLarge;
-  kit::ColourHistogram skin(memory, 8, 32, 32);
+  const Likeness likeness(memory, picture, *mask);
   SkinFlowGraph cut(memory, width, height);
-  if (!skin || !cut) return kErrorNoMemory;
-  for (int64_t y = 0; y < height; ++y) {
-    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y),
-                  *m = mask->data + y * mask->pitch;
-    for (int64_t x = 0; x < width; ++x) {
-      if (m[x] != 0) skin.Vote(row_y[x], row_u[x], row_v[x], m[x]);
-    }
-  }
-  MemBlock<BinForce> bins;
-  if (const Result result = WeighBins(memory, skin, &bins); result != 0) return result;
+  if (!likeness || !cut) return kErrorNoMemory;
+  const bool pairs = picture.colours() == Colours::kPairs;
+  if (pairs && !likeness.HasSkin()) return kSkinMaskFlatFrame;
 
-  // (value - mean)^2 / (variance + 1) of each channel, in 16 bits of fraction.
-  const SkinColourStats stats = SkinMask_MaskedColourStats(picture, *mask);
-  uint32_t far[3][256];
-  for (int c = 0; c < 3; ++c) {
-    const int64_t unit = 65536 / (stats.variance[c] + 1);
-    for (int64_t i = 0; i < 256; ++i) {
-      far[c][i] = static_cast<uint32_t>((i - stats.mean[c]) * (i - stats.mean[c]) * unit);
-    }
-  }
   for (int64_t y = 0; y < height; ++y) {
-    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y),
-                  *m = mask->data + y * mask->pitch;
+    const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
+    const uint8_t* m = mask->data + y * mask->pitch;
     for (int64_t x = 0; x < width; ++x) {
-      const BinForce& bin = bins[skin.BinOf(row_y[x], row_u[x], row_v[x])];
-      const int64_t distance = int64_t{far[0][row_y[x]]} + far[1][row_u[x]] + far[2][row_v[x]];
-      const int64_t near = 167772160 / static_cast<uint32_t>((distance >> 16) + 1);
-      const int64_t to_background =
-          (((distance >> 17) * 13107 + int64_t{bin.unlike} * 52428) >> 16) + 2 * int64_t{outside[y * width + x]};
-      const int64_t to_skin = ((near + bin.like) >> 24) + (m[x] * 100 >> 8);
-      cut.SetForces(x, y, to_skin * kForceUnit, std::min(to_background * kForceUnit, kMostForce));
+      Pull pull = likeness.Of(row_y[x], row_u[x], row_v[x]);
+      if (pairs) {
+        pull.skin += m[x] * 100 >> 8;
+        pull.background += 2 * int64_t{outside[y * width + x]};
+      } else if (m[x] == 0) {
+        pull = {0, pull.background + 50};
+      } else if (m[x] == 255) {
+        pull.skin += 100;
+      }
+      cut.SetForces(x, y, pull.skin * kForceUnit, std::min(pull.background * kForceUnit, kMostForce));
     }
   }
   LinkNeighbours(
-      picture, 29491200, [](int64_t, int64_t) { return true; }, &cut);
+      picture, (pairs ? 450 : 2250) * kForceUnit, [](int64_t, int64_t) { return true; }, &cut);
   cut.Solve();
   for (int64_t y = 0; y < height; ++y) {
     for (int64_t x = 0; x < width; ++x) mask->data[y * mask->pitch + x] = cut.IsSkin(x, y) ? 255 : 0;
@@ -114,14 +147,9 @@ Result SkinMask_GraphCutRefine(TMemHandle memory, const FacePicture& picture, co
 
 // ---- From frame to frame ----
 
-namespace {
-
-int64_t BinOf(uint8_t y, uint8_t u, uint8_t v) { return (y >> 3) * 1024 + (u >> 3) * 32 + (v >> 3); }
-
-}  // namespace
-
-SkinCutModel::SkinCutModel(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask) {
-  for (Side* side : {&skin_, &other_}) side->bins = MemBlock<int64_t>::Zeroed(memory, kBins);
+SkinCutModel::SkinCutModel(TMemHandle memory, const FacePicture& picture, const BK_Plane& mask)
+    : bits_(picture.colours() == Colours::kBgr ? 4 : 5) {
+  for (Side* side : {&skin_, &other_}) side->bins = MemBlock<int64_t>::Zeroed(memory, int64_t{1} << 3 * bits_);
   if (!*this) return;
   for (int64_t y = 0; y < picture.height(); ++y) {
     const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y), *m = mask.data + y * mask.pitch;
@@ -136,7 +164,7 @@ SkinCutModel::SkinCutModel(TMemHandle memory, const FacePicture& picture, const 
 
 void SkinCutModel::AddFaded(const SkinCutModel& before) {
   const auto add = [](Side* side, const Side& old) {
-    for (int64_t i = 0; i < kBins; ++i) side->bins[i] += 7 * old.bins[i] >> 3;
+    for (int64_t i = 0; i < side->bins.size(); ++i) side->bins[i] += 7 * old.bins[i] >> 3;
     side->total += 7 * old.total >> 3;
   };
   add(&skin_, before.skin_);
@@ -144,9 +172,9 @@ void SkinCutModel::AddFaded(const SkinCutModel& before) {
 }
 
 void SkinCutModel::Join(const SkinCutModel& kept) {
-  for (int64_t i = 0; i < kBins; ++i) skin_.bins[i] += kept.skin_.bins[i];
+  for (int64_t i = 0; i < skin_.bins.size(); ++i) skin_.bins[i] += kept.skin_.bins[i];
   skin_.total += kept.skin_.total;
-  std::copy_n(kept.other_.bins.get(), kBins, other_.bins.get());
+  std::copy_n(kept.other_.bins.get(), other_.bins.size(), other_.bins.get());
   other_.total = kept.other_.total;
 }
 
@@ -214,7 +242,7 @@ Result SkinMask_GraphCutBand(TMemHandle memory, const FacePicture& picture, cons
     }
   }
   if (count > SkinFlowGraph::kMostNodes - 50) return kSkinMaskTooLarge;
-  LinkNeighbours(picture, 3276800, undecided, &cut);
+  LinkNeighbours(picture, (picture.colours() == Colours::kPairs ? 50 : 150) * kForceUnit, undecided, &cut);
   cut.Solve();
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* from = band->data + y * band->pitch;

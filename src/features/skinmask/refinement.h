@@ -9,7 +9,7 @@ namespace skinmask {
 // background. On failure the mask stays: kSkinMaskFlatFrame when it holds no skin, kSkinMaskTooLarge.
 Result SkinMask_GraphCutRefine(TMemHandle memory, const FacePicture& picture, const int32_t* outside, BK_Plane* mask);
 
-// How often each colour was seen on skin and elsewhere, 32 steps a channel.
+// How often each colour was seen on skin and elsewhere, in 32 steps a component; 16 of blue, green and red.
 class SkinCutModel {
  public:
   // Of the pixels whose mask is 255, and of those where it is 0. Empty without memory.
@@ -28,11 +28,15 @@ class SkinCutModel {
   Unlike Judge(uint8_t y, uint8_t u, uint8_t v) const;
 
  private:
-  static constexpr int64_t kBins = 32 * 32 * 32;
+  int64_t BinOf(uint8_t y, uint8_t u, uint8_t v) const {
+    const int drop = 8 - bits_;
+    return (int64_t{y >> drop} << bits_ | u >> drop) << bits_ | v >> drop;
+  }
   struct Side {
     MemBlock<int64_t> bins;
     int64_t total = 0;
   };
+  int bits_ = 0;
   Side skin_, other_;
 };
 
