@@ -4,8 +4,6 @@
 // Order: FaceColor_Init; for each picture FaceColor_SetFrame, then FaceColor_Process as often as outputs are wanted;
 // FaceColor_Uninit, also after a failed Init. The picture's pixels stay the caller's and unchanged from SetFrame on
 // until its last Process.
-//
-// Not there yet: FaceColor_Init answers kErrorNotThere and gives no context.
 #pragma once
 
 #include <cstdint>

@@ -5,12 +5,17 @@
 namespace facecolor {
 namespace {
 
-constexpr uint8_t kKept = 1;
-
-void Replace(BK_Plane* plane, uint8_t from, uint8_t to) {
+// Clears regions of more than 3 * limit pixels (half of that in the middle of the face) and long ones.
+void FaceColor_KeepCompactRegions(Grower* grower, int64_t limit, int64_t roll, BK_Plane* plane) {
+  constexpr uint8_t kKept = 1;  // else a region would be found again
+  ForEachRegion(grower, plane, [&](Spot, const Region& region) {
+    const int64_t most = 3 * (marks::IsCentral(region, *plane, roll) ? limit / 2 : limit);
+    const int32_t width = region.Width() - 1, height = region.Height() - 1;
+    if (region.count <= most && width <= 2 * height && height <= 2 * width) region.Paint(kKept, plane);
+  });
   for (int64_t y = 0; y < plane->height; ++y) {
     uint8_t* row = plane->data + y * plane->pitch;
-    std::replace(row, row + plane->width, from, to);
+    std::replace(row, row + plane->width, kKept, uint8_t{255});
   }
 }
 
@@ -21,7 +26,7 @@ Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKi
   struct Setting {
     int64_t side;
     int32_t depth;
-    int64_t limit;  // in pixels; three times as many are let through
+    int64_t limit;
   };
   constexpr Setting kSettings[] = {{5, 9, 50}, {11, 7, 75}, {15, 6, 0}};
   const Setting& setting = kSettings[static_cast<int>(kind)];
@@ -33,12 +38,7 @@ Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKi
   if (result != 0) return result;
   Grower grower(memory, *found);
   if (!grower) return kErrorNoMemory;
-  ForEachRegion(&grower, found, [&](Spot, const Region& region) {
-    const int64_t limit = marks::IsCentral(region, *found, roll) ? setting.limit / 2 : setting.limit;
-    const int32_t width = region.Width() - 1, height = region.Height() - 1;
-    if (region.count <= 3 * limit && width <= 2 * height && height <= 2 * width) region.Paint(kKept, found);
-  });
-  Replace(found, kKept, 255);
+  FaceColor_KeepCompactRegions(&grower, setting.limit, roll, found);
   marks::FillHoles(&grower, found);
   return 0;
 }

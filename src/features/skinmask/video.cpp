@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "features/skinmask/context.h"
+#include "kit/corvane/outcome.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "kit/rows.h"
@@ -170,6 +171,77 @@ Result PrepareMask(SkinMaskContext* context, const Frame& frame, const SkinMaskF
   return 0;
 }
 
+using Planes = std::array<OwnedPlane, kSlots>;
+
+// Each face's mask into a plane of its own, and all of them into `merged`. A face that fails leaves the others alone;
+// its code comes back only when no face could be done.
+Result SkinMask_BuildVideoFaces(SkinMaskContext* context, const Frame& frame, const SkinMaskFaces& faces,
+                                Planes* planes, BK_Plane* merged) {
+  BK_PlaneFill(merged, 0);
+  corvane::Outcome outcome;
+  for (int64_t i = 0; i < faces.count; ++i) {
+    OwnedPlane& plane = (*planes)[i];
+    plane = OwnedPlane(context->memory, merged->width, merged->height);
+    if (!plane) return kErrorNoMemory;
+    BK_PlaneFill(plane.get(), 0);
+    VideoSlot& slot = context->video.slots[i];
+    const Result result = SkinMask_BuildVideoFaceMask(context, frame, PlainFace(faces, i), &slot, plane.get());
+    if (result == kErrorNoMemory) return result;
+    outcome.Add(result);
+    if (result == 0) {
+      SkinMask_MergeMax(*plane, merged);
+    } else {
+      slot.Forget();
+    }
+  }
+  return outcome.result();
+}
+
+// Where the faces were, for the next frame's match.
+void RememberFaces(const SkinMaskFace* faces, int64_t count, OwnedPlane merged, SkinMaskContext* context) {
+  VideoState& state = context->video;
+  if (!state.any_accepted) {
+    SkinMask_ReleaseAllFaces(context);
+    return;
+  }
+  for (int64_t i = 0; i < kSlots; ++i) {
+    FaceMemory& known = state.slots[i].memory;
+    known.seen = i < count && state.slots[i].accepted;
+    if (known.seen) known.rect = faces[i].rect;
+  }
+  state.last_merged = std::move(merged);
+}
+
+// A face that holds still keeps its mask, so that the borders don't flicker; the others take the new one.
+void KeepSteadyMasks(const SkinMaskFaces& faces, int64_t scale, Planes* planes, VideoState* state) {
+  const auto scaled = [scale](int32_t at) {
+    constexpr int64_t kFar = 1 << 24;
+    return static_cast<int32_t>(std::clamp(at * scale >> 10, -kFar, kFar));
+  };
+  for (int64_t i = 0; i < faces.count; ++i) {
+    VideoSlot& slot = state->slots[i];
+    OwnedPlane& now = (*planes)[i];
+    const int32_t* r = faces.rects[i];
+    const bool keeps = slot.kept && slot.kept->width == now->width && slot.kept->height == now->height &&
+                       IsStill(faces.points[i], slot.landmarks) &&
+                       !HasChanged(*slot.kept, *now, {scaled(r[0]), scaled(r[1]), scaled(r[2]), scaled(r[3])});
+    if (!keeps) slot.kept = std::move(now);
+  }
+}
+
+void RememberLandmarks(const SkinMaskFaces& faces, VideoState* state) {
+  for (int64_t i = 0; i < faces.count; ++i) {
+    const SkinMaskPointSet& set = faces.points[i];
+    if (set.points == nullptr) {
+      for (VideoSlot& slot : state->slots) std::fill_n(slot.landmarks, 95, BK_Point{});
+      continue;
+    }
+    for (int64_t p = 0; p < std::clamp(set.count, 0, 95); ++p) {
+      state->slots[i].landmarks[p] = {set.points[p][0], set.points[p][1]};
+    }
+  }
+}
+
 }  // namespace
 }  // namespace skinmask
 
@@ -206,61 +278,14 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
   if (result != 0) return result;
 
   MatchFaces(scaled.get(), count, work_height, &state);
+  Planes planes;
   OwnedPlane merged(memory, kWorkWidth, work_height);
   if (!merged) return kErrorNoMemory;
-  BK_PlaneFill(merged.get(), 0);
-  std::array<OwnedPlane, kSlots> planes;
-  Result failure = 0;
-  int64_t done = 0;
-  for (int64_t i = 0; i < count; ++i) {
-    planes[i] = OwnedPlane(memory, kWorkWidth, work_height);
-    if (!planes[i]) return kErrorNoMemory;
-    BK_PlaneFill(planes[i].get(), 0);
-    result = SkinMask_BuildVideoFaceMask(context, frame, PlainFace(*faces, i), &state.slots[i], planes[i].get());
-    if (result == 0) {
-      ++done;
-      SkinMask_MergeMax(*planes[i], merged.get());
-    } else {
-      state.slots[i].Forget();
-      if (result == kErrorNoMemory) return result;
-      if (failure == 0) failure = result;
-    }
-  }
-  if (done == 0) return failure;
-
-  if (state.any_accepted) {
-    for (int64_t i = 0; i < kSlots; ++i) {
-      FaceMemory& known = state.slots[i].memory;
-      known.seen = i < count && state.slots[i].accepted;
-      if (known.seen) known.rect = scaled[i].rect;
-    }
-    state.last_merged = std::move(merged);
-  } else {
-    SkinMask_ReleaseAllFaces(context);
-  }
-  // A face that holds still keeps its mask, so that the borders don't flicker.
-  for (int64_t i = 0; i < count; ++i) {
-    VideoSlot& slot = state.slots[i];
-    const int32_t* r = faces->rects[i];
-    const auto scale = [fx](int32_t at) {
-      constexpr int64_t kFar = 1 << 24;
-      return static_cast<int32_t>(std::clamp(at * fx >> 10, -kFar, kFar));
-    };
-    const bool keeps = slot.kept && slot.kept->width == kWorkWidth && slot.kept->height == work_height &&
-                       IsStill(faces->points[i], slot.landmarks) &&
-                       !HasChanged(*slot.kept, *planes[i], {scale(r[0]), scale(r[1]), scale(r[2]), scale(r[3])});
-    if (!keeps) slot.kept = std::move(planes[i]);
-  }
-  for (int64_t i = 0; i < count; ++i) {
-    const SkinMaskPointSet& set = faces->points[i];
-    if (set.points == nullptr) {
-      for (VideoSlot& slot : state.slots) std::fill_n(slot.landmarks, 95, BK_Point{});
-      continue;
-    }
-    for (int64_t p = 0; p < std::clamp(set.count, 0, 95); ++p) {
-      state.slots[i].landmarks[p] = {set.points[p][0], set.points[p][1]};
-    }
-  }
+  result = SkinMask_BuildVideoFaces(context, frame, *faces, &planes, merged.get());
+  if (result != 0) return result;
+  RememberFaces(scaled.get(), count, std::move(merged), context);
+  KeepSteadyMasks(*faces, fx, &planes, &state);
+  RememberLandmarks(*faces, &state);
 
   OwnedPlane together(memory, kWorkWidth, work_height);
   if (!together) return kErrorNoMemory;
