@@ -78,6 +78,22 @@ Result GrowZeros(TMemHandle memory, int64_t window, BK_Plane* plane) {
   return BK_GrowMaskValue(memory, plane->data, plane->pitch, plane->width, plane->height, window, window, 0);
 }
 
+// `region` comes as the face's skin and loses what isn't judged. `jaw` and `labels` keep all within the jaw line,
+// `whole_face` more of the forehead.
+Result CutRegions(TMemHandle memory, const FacePoints& points, BK_Plane* region, BK_Plane* jaw, BK_Plane* labels,
+                  BK_Plane* whole_face) {
+  BK_PlaneCopy(region, whole_face);
+  Result result = FaceColor_JawRegionMask(memory, points, false, region);
+  if (result != 0) return result;
+  BK_PlaneCopy(region, jaw);
+  BK_PlaneCopy(region, labels);
+  CutFeatures(points, region);
+  result = GrowZeros(memory, 5, region);
+  if (result == 0) result = GrowZeros(memory, 3, jaw);
+  if (result == 0) result = FaceColor_JawRegionMask(memory, points, true, whole_face);
+  return result == 0 ? GrowZeros(memory, 3, whole_face) : result;
+}
+
 // The three searches are independent: they run side by side.
 struct Search {
   TMemHandle memory;
@@ -138,16 +154,7 @@ Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_
   if (result == 0) result = marks::SampleLuma(image, area, false, grey.get());
   if (result != 0) return result;
   const FacePoints points = ToWorkingSize(context->points[face].points, area);
-  BK_PlaneCopy(region.get(), whole_face.get());
-  result = FaceColor_JawRegionMask(memory, points, false, region.get());
-  if (result != 0) return result;
-  BK_PlaneCopy(region.get(), jaw.get());
-  BK_PlaneCopy(region.get(), labels.get());
-  CutFeatures(points, region.get());
-  result = GrowZeros(memory, 5, region.get());
-  if (result == 0) result = GrowZeros(memory, 3, jaw.get());
-  if (result == 0) result = FaceColor_JawRegionMask(memory, points, true, whole_face.get());
-  if (result == 0) result = GrowZeros(memory, 3, whole_face.get());
+  result = CutRegions(memory, points, region.get(), jaw.get(), labels.get(), whole_face.get());
   if (result != 0) return result;
 
   BrightenWhenDim(*region, grey.get());

@@ -35,6 +35,30 @@ class Labels {
   int32_t count_ = 0;
 };
 
+// One label a pixel, -1 where the mask is `none`. Labels of one region are joined. False when there are too many.
+bool SkinMask_LabelRegions(const BK_Plane& mask, uint8_t none, Labels* labels, int32_t* out) {
+  const int64_t width = mask.width;
+  std::fill_n(out, width, -1);
+  for (int64_t y = 1; y < mask.height; ++y) {
+    const uint8_t* from = mask.data + y * mask.pitch;
+    int32_t *row = out + y * width, *above = row - width;
+    row[0] = -1;
+    for (int64_t x = 1; x < width; ++x) {
+      if (from[x] == none) {
+        row[x] = -1;
+        continue;
+      }
+      const int32_t right = x + 1 < width ? above[x + 1] : -1, left = above[x - 1] >= 0 ? above[x - 1] : row[x - 1];
+      int32_t label = above[x] >= 0             ? above[x]
+                      : right >= 0 && left >= 0 ? labels->Join(right, left)
+                                                : std::max(right, left);
+      if (label < 0 && (label = labels->New()) < 0) return false;
+      row[x] = label;
+    }
+  }
+  return true;
+}
+
 BK_Point SkinMask_ToUpright(BK_Point p, int turn, const BK_Plane& mask) {
   const auto right = static_cast<int32_t>(mask.width - 1), bottom = static_cast<int32_t>(mask.height - 1);
   switch (turn) {
@@ -199,31 +223,12 @@ void ClearLoneBorder(BK_Plane* mask) {
 }  // namespace
 
 Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
-  const int64_t width = mask.width, height = mask.height;
-  const uint8_t none = kind == Kind::kSkin ? 0 : 255;
-  width_ = width;
+  width_ = mask.width;
   regions_.reset();
-  labels_ = MemBlock<int32_t>(memory, width * height);
-  Labels labels(memory, std::max<int64_t>(1024, width * height / 32));
+  labels_ = MemBlock<int32_t>(memory, mask.width * mask.height);
+  Labels labels(memory, std::max<int64_t>(1024, mask.width * mask.height / 32));
   if (!labels_ || !labels) return kErrorNoMemory;
-  std::fill_n(labels_.get(), width, -1);
-  for (int64_t y = 1; y < height; ++y) {
-    const uint8_t* from = mask.data + y * mask.pitch;
-    int32_t *row = labels_.get() + y * width, *above = row - width;
-    row[0] = -1;
-    for (int64_t x = 1; x < width; ++x) {
-      if (from[x] == none) {
-        row[x] = -1;
-        continue;
-      }
-      const int32_t right = x + 1 < width ? above[x + 1] : -1, left = above[x - 1] >= 0 ? above[x - 1] : row[x - 1];
-      int32_t label = above[x] >= 0             ? above[x]
-                      : right >= 0 && left >= 0 ? labels.Join(right, left)
-                                                : std::max(right, left);
-      if (label < 0 && (label = labels.New()) < 0) return 0;
-      row[x] = label;
-    }
-  }
+  if (!SkinMask_LabelRegions(mask, kind == Kind::kSkin ? 0 : 255, &labels, labels_.get())) return 0;
 
   MemBlock<int32_t> index(memory, std::max(labels.count(), 1));
   if (!index) return kErrorNoMemory;
@@ -232,7 +237,11 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
     const int32_t root = labels.RootOf(i);
     index[i] = root == i ? count++ : index[root];
   }
-  if (count == 0) return 0;
+  return count > 0 ? Measure(memory, mask, index.get(), count) : 0;
+}
+
+// Gives every pixel its region's index in place of a label.
+Result Regions::Measure(TMemHandle memory, const BK_Plane& mask, const int32_t* index, int32_t count) {
   struct Sum {
     int64_t x, y;
   };
@@ -240,15 +249,15 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
   auto sums = MemBlock<Sum>::Zeroed(memory, count);
   if (!regions || !sums) return kErrorNoMemory;
   std::fill_n(regions.get(), count, SkinRegion{INT32_MAX, INT32_MAX, -1, -1, 0, 0, 0});
-  for (int32_t y = 1; y < height; ++y) {
-    int32_t* row = labels_.get() + y * width;
-    for (int32_t x = 1; x < width; ++x) {
+  for (int32_t y = 1; y < mask.height; ++y) {
+    int32_t* row = labels_.get() + y * mask.width;
+    for (int32_t x = 1; x < mask.width; ++x) {
       if (row[x] < 0) continue;
       row[x] = index[row[x]];
       SkinRegion& r = regions[row[x]];
       r.left = std::min(r.left, x), r.right = std::max(r.right, x);
       r.top = std::min(r.top, y), r.bottom = y;
-      if (x == width - 1 || y == height - 1) continue;
+      if (x == mask.width - 1 || y == mask.height - 1) continue;
       ++r.area;
       sums[row[x]].x += x, sums[row[x]].y += y;
     }

@@ -24,6 +24,8 @@ class Regions {
   int32_t At(int64_t x, int64_t y) const { return labels_[y * width_ + x]; }
 
  private:
+  Result Measure(TMemHandle memory, const BK_Plane& mask, const int32_t* index, int32_t count);
+
   int64_t width_ = 0;
   MemBlock<int32_t> labels_;
   MemBlock<SkinRegion> regions_;
