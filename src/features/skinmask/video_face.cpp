@@ -62,7 +62,8 @@ OwnedPlane MoveLastMask(TMemHandle memory, const FaceFrame& in, const VideoState
 }
 
 // From the moved mask, in up to three steps while it still changes much.
-Result Follow(TMemHandle memory, const FaceFrame& in, const SkinCutModel& known, OwnedPlane last, BK_Plane* mask) {
+Result SkinMask_RefineFaceMask(TMemHandle memory, const FaceFrame& in, const SkinCutModel& known, OwnedPlane last,
+                               BK_Plane* mask) {
   if (!last) return kErrorNoMemory;
   SkinMask_FaceColourMask(in.picture, in.mapped, mask);
   SkinCutModel colours(memory, in.picture, *mask);
@@ -146,9 +147,10 @@ Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const Frame& frame,
   in.mapped.roll = face.roll;
 
   const bool known = slot->accepted && slot->memory.seen && slot->memory.colours && state.last_merged;
-  const Result result = known ? Follow(memory, in, slot->memory.colours,
-                                       MoveLastMask(memory, in, state, *slot, plane->height), mask.get())
-                              : SkinMask_ComputeFaceMask(memory, in.picture, in.mapped, Source::kVideo, mask.get());
+  const Result result = known
+                            ? SkinMask_RefineFaceMask(memory, in, slot->memory.colours,
+                                                      MoveLastMask(memory, in, state, *slot, plane->height), mask.get())
+                            : SkinMask_ComputeFaceMask(memory, in.picture, in.mapped, Source::kVideo, mask.get());
   if (result != 0) return result;
   if (IsSound(*mask, in.mapped.rect, face.roll)) {
     SkinCutModel colours(memory, in.picture, *mask);
