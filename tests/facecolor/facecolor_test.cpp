@@ -137,10 +137,11 @@ TEST(FaceColor, OddFramesGiveACodeOrAColour) {
   Photo faces(crowd);
   EXPECT_EQ(measure(faces), 0);
 
-  DrawnPicture strip(8192, 110);
-  strip.AddFace(-200, -150, 1);
-  Photo panorama(strip);
-  EXPECT_EQ(measure(panorama), 0);
+  DrawnPicture strip(17574, 239);  // a sixteenth of its height is not a whole number of rows
+  strip.AddFace(0, -150, 1);
+  uint32_t skin = 0;
+  ASSERT_EQ(engine.Measure(Photo(strip), &skin), 0);
+  EXPECT_LE(Distance(skin, DrawnPicture::kSkin), 2) << std::hex << skin;
   DrawnPicture dot(2, 2);
   dot.AddFace(0, 0, 0.01);
   Photo tiny(dot);
