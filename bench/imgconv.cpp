@@ -63,7 +63,7 @@ const Picture& Shared(uint32_t format) {
 
 void MeasurePair(uint32_t from, uint32_t to, const std::string& peer_name, const Loop& peer) {
   char name[80];
-  std::snprintf(name, sizeof name, "0x%x to 0x%x, %s", from, to, peer_name.c_str());
+  std::snprintf(name, sizeof name, "0x%x to 0x%x against %s", from, to, peer_name.c_str());
   const ImageDesc source = Shared(from).desc;
   ImageDesc destination = Shared(to).desc;
   Measure(
@@ -97,7 +97,7 @@ void MeasureMerge(bool in_place) {
   const ImageDesc source = Shared(BELVISTA_BGR888).desc;
   const auto target = std::make_shared<Picture>(BELVISTA_BGR888);
   Measure(
-      std::string("merge into 0x201") + (in_place ? " in place" : "") + ", NV21ToRGB24",
+      std::string("merge into 0x201") + (in_place ? " in place" : "") + " against NV21ToRGB24",
       [=] { CVT_MergeChange(nullptr, in_place ? &target->desc : &source, &before->desc, &after->desc, &target->desc); },
       [=] {
         libyuv::NV21ToRGB24(after->plane(0), kWidth, after->plane(1), kWidth, target->plane(0), 3 * kWidth, kWidth,
@@ -110,7 +110,7 @@ void MeasureThreads() {
   ImageDesc destination = Shared(BELVISTA_BGR888).desc;
   ImgConvContext* context = CVT_Create(nullptr);  // lives as long as the program
   Measure(
-      "four workers, 0x802 to 0x201, one thread",
+      "0x802 to 0x201 on four workers against one",
       [=]() mutable { CVT_Convert(context, &source, &destination, nullptr); },
       [=]() mutable { CVT_ConvertDirect(&source, &destination, 255); });
 }

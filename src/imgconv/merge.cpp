@@ -1,7 +1,7 @@
 // Brings a retouched picture home. Converting the whole picture back would soften its colours everywhere, since 0x802
 // holds a quarter of the chroma; so only the change is converted, and added to the source.
 #include <algorithm>
-#include <cstring>
+#include <bit>
 
 #include "hwy/cache_control.h"
 #include "imgconv/colour.h"
@@ -14,9 +14,9 @@
 namespace imgconv {
 namespace {
 
-constexpr int32_t kBlock = 64;   // columns that are compared at once
-constexpr int32_t kPiece = 512;  // columns that are converted at once, a multiple of the former
+constexpr int32_t kPiece = 512;  // columns that are converted at once, whole blocks of ChangedBlocks
 constexpr int32_t kMostRows = 4;
+constexpr int32_t kCopiedRows = 16;  // rows that are copied in one go before their changes are looked for
 
 class Merger {
  public:
@@ -30,76 +30,49 @@ class Merger {
         after_(after),
         destination_(destination) {}
 
-  // Tells whether the retouch touched `rows` rows from `y` on, `width` columns from `x` on.
-  bool Differs(int32_t x, int32_t y, int32_t width, int32_t rows) const {
-    for (int p = 0; p < 2; ++p)
-      for (int32_t r = 0; r < rows >> p; ++r) {
-        const int64_t row = (y >> p) + r;
-        if (std::memcmp(before_.plane[p] + row * before_.pitch[p] + x, after_.plane[p] + row * after_.pitch[p] + x,
-                        static_cast<size_t>(width)) != 0)
-          return true;
-      }
-    return false;
-  }
-
-  // Such rows, whole chroma samples. `width` columns may have changed; what lies beyond them is copied.
-  void MergeRows(int32_t y, int32_t rows, int32_t width) const {
-    int32_t same = 0;  // where the unchanged run began that is not copied yet
-    for (int32_t x = 0; x < width && Differs(x, y, width - x, rows);) {
-      while (!BlockDiffers(x, y, width, rows)) x += kBlock;
-      const int32_t first = x;
-      while (x < width && x - first < kPiece && BlockDiffers(x, y, width, rows)) x += kBlock;
-      x = std::min(x, width);
-      Copy(same, first, y, rows);
-      MergePart(first, y, x - first, rows);
-      same = x;
-    }
-    Copy(same, source_.width, y, rows);
-  }
-
-  // Columns from `first` to `end` - 1, up to the row's last byte when that is the picture's edge.
-  void Copy(int32_t first, int32_t end, int32_t y, int32_t rows) const {
-    if (first >= end || rows <= 0) return;
+  void Copy(int32_t y, int32_t rows) const {
     const ImageDesc from = RowsOf(source_, y, rows), to = RowsOf(destination_, y, rows);
     for (int p = 0; p < PlaneCount(from.format); ++p) {
       if (from.plane[p] == to.plane[p]) continue;
-      const int64_t start = SamplesOf(from.format, first, rows, p).row_bytes;
-      const int64_t stop = end == from.width ? PayloadOf(from.format, end, rows, p).row_bytes
-                                             : SamplesOf(from.format, end, rows, p).row_bytes;
-      const int64_t plane_rows = rows >> (p == 0 ? 0 : layout_.down);
-      if (stop - start == from.pitch[p] && from.pitch[p] == to.pitch[p]) {
-        CopyPastCache(from.plane[p], to.plane[p], plane_rows * from.pitch[p]);
-        continue;
+      PlaneSize size = PayloadOf(from.format, from.width, rows, p);
+      if (size.row_bytes == from.pitch[p] && size.row_bytes == to.pitch[p]) size = {size.row_bytes * size.rows, 1};
+      for (int64_t r = 0; r < size.rows; ++r)
+        CopyPastCache(from.plane[p] + r * from.pitch[p], to.plane[p] + r * to.pitch[p], size.row_bytes);
+    }
+  }
+
+  // Adds the change to `rows` rows from `y` on, whole chroma samples, of which `width` columns may have changed.
+  void AddChanges(int32_t y, int32_t rows, int32_t width) const {
+    for (int32_t x = 0; x < width; x += kMostBlocks * kBlock) {
+      uint64_t changed = BlocksChanged(x, y, std::min(width - x, kMostBlocks * kBlock), rows);
+      while (changed != 0) {
+        const int32_t first = std::countr_zero(changed);
+        const int32_t blocks = std::min(std::countr_one(changed >> first), kPiece / kBlock);
+        changed &= ~(((uint64_t{1} << blocks) - 1) << first);
+        const int32_t start = x + first * kBlock;
+        MergePart(start, y, std::min(blocks * kBlock, width - start), rows);
       }
-      for (int64_t r = 0; r < plane_rows; ++r)
-        CopyPastCache(from.plane[p] + r * from.pitch[p] + start, to.plane[p] + r * to.pitch[p] + start, stop - start);
     }
   }
 
  private:
-  bool BlockDiffers(int32_t x, int32_t y, int32_t width, int32_t rows) const {
-    if (x + kBlock > width) return Differs(x, y, width - x, rows);
-    const auto load = [](const uint8_t* bytes) {
-      uint64_t eight;
-      std::memcpy(&eight, bytes, sizeof eight);
-      return eight;
-    };
-    uint64_t difference = 0;
+  // Luma and chroma of the working pictures have the same columns.
+  uint64_t BlocksChanged(int32_t x, int32_t y, int32_t width, int32_t rows) const {
+    uint64_t changed = 0;
     for (int p = 0; p < 2; ++p)
       for (int32_t r = 0; r < rows >> p; ++r) {
         const int64_t row = (y >> p) + r;
-        const uint8_t* old_bytes = before_.plane[p] + row * before_.pitch[p] + x;
-        const uint8_t* new_bytes = after_.plane[p] + row * after_.pitch[p] + x;
-        for (int i = 0; i < kBlock; i += 8) difference |= load(old_bytes + i) ^ load(new_bytes + i);
+        changed |= ChangedBlocks(before_.plane[p] + row * before_.pitch[p] + x,
+                                 after_.plane[p] + row * after_.pitch[p] + x, width);
       }
-    return difference != 0;
+    return changed;
   }
 
   void MergePart(int32_t x, int32_t y, int32_t width, int32_t rows) const {
     const bool words = BytesOf(order_).size == 2 && pair_.kind == Kind::kToRgb;
     // 16-bit words are widened, so that a change below their last bit is not lost at once.
     const Pair& pair = words ? *FindPair(BELVISTA_NV21, BELVISTA_BGR888) : pair_;
-    uint8_t old_bytes[kPiece * kMostRows * 2], new_bytes[kPiece * kMostRows * 2];
+    alignas(64) uint8_t old_bytes[kPiece * kMostRows * 2], new_bytes[kPiece * kMostRows * 2];
     const ImageDesc old_part = Converted(pair, before_, x, y, width, rows, old_bytes);
     const ImageDesc new_part = Converted(pair, after_, x, y, width, rows, new_bytes);
     const ImageDesc from = PartOf(source_, x, y, width, rows), to = PartOf(destination_, x, y, width, rows);
@@ -165,15 +138,11 @@ int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const 
   const int32_t unit = quarter ? 4 : 2;
   if (quarter) imgconv::CopyRows(from, to);  // its chroma plane is larger than its samples
   return imgconv::InStripes(context, from.height, unit, [&](int32_t first, int32_t end) {
-    const int32_t whole = std::min(end, part.height);
-    int32_t same = first;  // where the unchanged rows began that are not copied yet
-    for (int32_t y = first; y < whole; y += unit) {
-      if (!merger.Differs(0, y, part.width, unit)) continue;
-      merger.Copy(0, from.width, same, y - same);
-      merger.MergeRows(y, unit, part.width);
-      same = y + unit;
+    for (int32_t y = first; y < end; y += imgconv::kCopiedRows) {
+      const int32_t next = std::min(y + imgconv::kCopiedRows, end);
+      if (!quarter) merger.Copy(y, next - y);
+      for (int32_t row = y; row < std::min(next, part.height); row += unit) merger.AddChanges(row, unit, part.width);
     }
-    merger.Copy(0, from.width, same, end - same);
     hwy::FlushStream();
     return 0;
   });

@@ -80,6 +80,21 @@ void CopyPast(const uint8_t* HWY_RESTRICT from, uint8_t* HWY_RESTRICT to, int64_
   std::memcpy(to + i, from + i, static_cast<size_t>(count - i));
 }
 
+uint64_t Changed(const uint8_t* HWY_RESTRICT before, const uint8_t* HWY_RESTRICT after, int64_t count) {
+  const hn::CappedTag<uint8_t, kBlock> d;
+  uint64_t changed = 0;
+  int64_t i = 0;
+  for (; i + kBlock <= count; i += kBlock) {
+    auto difference = hn::Zero(d);
+    for (size_t k = 0; k < kBlock; k += hn::Lanes(d))
+      difference = hn::Or(difference, hn::Xor(hn::LoadU(d, before + i + k), hn::LoadU(d, after + i + k)));
+    changed |= uint64_t{!hn::AllTrue(d, hn::Eq(difference, hn::Zero(d)))} << (i / kBlock);
+  }
+  if (i < count)
+    changed |= uint64_t{std::memcmp(before + i, after + i, static_cast<size_t>(count - i)) != 0} << (i / kBlock);
+  return changed;
+}
+
 void Add(const uint8_t* source, const uint8_t* HWY_RESTRICT before, const uint8_t* HWY_RESTRICT after, uint8_t* out,
          int64_t count) {
   const Bytes d;
@@ -105,6 +120,7 @@ HWY_EXPORT(Find);
 HWY_EXPORT(Split);
 HWY_EXPORT(Join);
 HWY_EXPORT(CopyPast);
+HWY_EXPORT(Changed);
 HWY_EXPORT(Add);
 RepackRow FindRepackRow(Order from, Order to) { return HWY_DYNAMIC_DISPATCH(Find)(from, to); }
 void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t count) {
@@ -114,6 +130,9 @@ void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int6
   HWY_DYNAMIC_DISPATCH(Join)(first, second, pairs, count);
 }
 void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count) { HWY_DYNAMIC_DISPATCH(CopyPast)(from, to, count); }
+uint64_t ChangedBlocks(const uint8_t* before, const uint8_t* after, int64_t count) {
+  return HWY_DYNAMIC_DISPATCH(Changed)(before, after, count);
+}
 void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count) {
   HWY_DYNAMIC_DISPATCH(Add)(source, before, after, out, count);
 }

@@ -45,6 +45,10 @@ void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int6
 // A copy that leaves the caches to others, for large results that nobody reads at once. hwy::FlushStream() ends it.
 void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count);
 
+// Bit i tells whether bytes i * kBlock to i * kBlock + kBlock - 1 differ. At most kMostBlocks blocks.
+inline constexpr int32_t kBlock = 64, kMostBlocks = 64;
+uint64_t ChangedBlocks(const uint8_t* before, const uint8_t* after, int64_t count);
+
 // out = source + after - before, held to 0..255. `out` may be `source`.
 void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count);
 
