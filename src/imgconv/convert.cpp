@@ -46,32 +46,33 @@ int32_t Convert(ImgConvContext* context, const Pair* pair, const ImageDesc* sour
   });
 }
 
-struct Stripe {
+struct CVT_Stripe {
   StripeFunction run;
   void* argument;
   int32_t first, end, result, id;
 };
 
+int32_t CVT_StripeTask(void* stripe) {
+  auto* own = static_cast<CVT_Stripe*>(stripe);
+  return own->result = own->run(own->argument, own->first, own->end);
+}
+
 }  // namespace
 
 int32_t RunStripes(ImgConvContext* context, int32_t height, int32_t unit, StripeFunction run, void* argument) {
   if (context == nullptr) return run(argument, 0, height);
-  Stripe stripes[kMostStripes];
+  CVT_Stripe stripes[kMostStripes];
   const int32_t count = static_cast<int32_t>(context->stripes);
   int32_t rest = height / unit, row = 0, result = kOk;
   for (int32_t i = 0; i < count; ++i) {
     const int32_t share = rest / (count - i);  // the last stripe takes what is left, and an incomplete unit
     rest -= share;
     const int32_t end = i == count - 1 ? height : row + share * unit;
-    Stripe& stripe = stripes[i] = {run, argument, row, end, kOk, -1};
+    CVT_Stripe& stripe = stripes[i] = {run, argument, row, end, kOk, -1};
     row = end;
     if (stripe.first == stripe.end) continue;
-    const auto task = [](void* item) {
-      auto* own = static_cast<Stripe*>(item);
-      return own->result = own->run(own->argument, own->first, own->end);
-    };
-    stripe.id = TaskPool_Submit(context->pool, task, &stripe);
-    if (stripe.id < 0) task(&stripe);  // somebody else fills the pool
+    stripe.id = TaskPool_Submit(context->pool, CVT_StripeTask, &stripe);
+    if (stripe.id < 0) CVT_StripeTask(&stripe);  // somebody else fills the pool
   }
   for (int32_t i = 0; i < count; ++i) {
     if (stripes[i].id >= 0) TaskPool_Wait(context->pool, stripes[i].id);

@@ -16,7 +16,8 @@ namespace HWY_NAMESPACE {
 namespace {
 
 template <Order from, Order to>
-void Repack(const uint8_t* HWY_RESTRICT source, uint8_t* HWY_RESTRICT destination, int64_t pixels, uint8_t alpha) {
+void CVT_RgbRepack(const uint8_t* HWY_RESTRICT source, uint8_t* HWY_RESTRICT destination, int64_t pixels,
+                   uint8_t alpha) {
   constexpr int kFrom = BytesOf(from).size, kTo = BytesOf(to).size;
   const auto step = static_cast<int64_t>(hn::Lanes(Bytes()));
   int64_t x = 0;
@@ -31,11 +32,16 @@ void Repack(const uint8_t* HWY_RESTRICT source, uint8_t* HWY_RESTRICT destinatio
 RepackRow Find(Order from, Order to) {
   using O = Order;
   const RowFor<Order, Order, RepackRow> rows[] = {
-      {O::kBgr, O::kBlueHigh, Repack<O::kBgr, O::kBlueHigh>}, {O::kBgr, O::kRedHigh, Repack<O::kBgr, O::kRedHigh>},
-      {O::kRgb, O::kBlueHigh, Repack<O::kRgb, O::kBlueHigh>}, {O::kRgb, O::kRedHigh, Repack<O::kRgb, O::kRedHigh>},
-      {O::kRgb, O::kBgr, Repack<O::kRgb, O::kBgr>},           {O::kBgr, O::kArgb, Repack<O::kBgr, O::kArgb>},
-      {O::kRgb, O::kArgb, Repack<O::kRgb, O::kArgb>},         {O::kRgba, O::kBgr, Repack<O::kRgba, O::kBgr>},
-      {O::kBlueHigh, O::kBgr, Repack<O::kBlueHigh, O::kBgr>}, {O::kRedHigh, O::kBgr, Repack<O::kRedHigh, O::kBgr>},
+      {O::kBgr, O::kBlueHigh, CVT_RgbRepack<O::kBgr, O::kBlueHigh>},
+      {O::kBgr, O::kRedHigh, CVT_RgbRepack<O::kBgr, O::kRedHigh>},
+      {O::kRgb, O::kBlueHigh, CVT_RgbRepack<O::kRgb, O::kBlueHigh>},
+      {O::kRgb, O::kRedHigh, CVT_RgbRepack<O::kRgb, O::kRedHigh>},
+      {O::kRgb, O::kBgr, CVT_RgbRepack<O::kRgb, O::kBgr>},
+      {O::kBgr, O::kArgb, CVT_RgbRepack<O::kBgr, O::kArgb>},
+      {O::kRgb, O::kArgb, CVT_RgbRepack<O::kRgb, O::kArgb>},
+      {O::kRgba, O::kBgr, CVT_RgbRepack<O::kRgba, O::kBgr>},
+      {O::kBlueHigh, O::kBgr, CVT_RgbRepack<O::kBlueHigh, O::kBgr>},
+      {O::kRedHigh, O::kBgr, CVT_RgbRepack<O::kRedHigh, O::kBgr>},
   };
   return FindRow(rows, from, to);
 }

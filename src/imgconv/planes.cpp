@@ -129,8 +129,7 @@ int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& 
   const auto to_rgb_form = static_cast<ToRgbForm>(pair.form);
   const auto to_yuv_form = static_cast<ToYuvForm>(pair.form);
 
-  if (pair.kind == Kind::kQuarter)
-    return pair.to == BELVISTA_QUARTER_CHROMA ? ShrinkChroma(source, destination) : SpreadChroma(source, destination);
+  if (pair.kind == Kind::kQuarter) return CVT_QuarterChroma(source, destination);
   if (pair.to == kFormatYvu444) {
     ToFullChroma(source, destination);
     return 0;

@@ -12,8 +12,7 @@ namespace imgconv {
 // 4: no memory for a scratch row (0x805 only).
 int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha);
 
-// 0x805 keeps a quarter of the chroma. Source and destination may be the same buffer.
-int32_t ShrinkChroma(const ImageDesc& source, const ImageDesc& destination);
-int32_t SpreadChroma(const ImageDesc& source, const ImageDesc& destination);
+// Between 0x802 and 0x805, which keeps a quarter of its chroma. Source and destination may be the same buffer.
+int32_t CVT_QuarterChroma(const ImageDesc& source, const ImageDesc& destination);
 
 }  // namespace imgconv

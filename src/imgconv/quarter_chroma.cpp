@@ -21,8 +21,6 @@ void CopyLuma(const ImageDesc& source, const ImageDesc& destination) {
 
 uint8_t* ChromaRow(const ImageDesc& picture, int64_t row) { return picture.plane[1] + row * picture.pitch[1]; }
 
-}  // namespace
-
 int32_t ShrinkChroma(const ImageDesc& source, const ImageDesc& destination) {
   CopyLuma(source, destination);
   // Sizes of the 0x802 plane. In a partial block its last row and pair count again.
@@ -75,6 +73,12 @@ int32_t SpreadChroma(const ImageDesc& source, const ImageDesc& destination) {
     std::memcpy(ChromaRow(destination, 2 * r), upper, static_cast<size_t>(bytes));
   }
   return 0;
+}
+
+}  // namespace
+
+int32_t CVT_QuarterChroma(const ImageDesc& source, const ImageDesc& destination) {
+  return (destination.format == BELVISTA_QUARTER_CHROMA ? ShrinkChroma : SpreadChroma)(source, destination);
 }
 
 }  // namespace imgconv

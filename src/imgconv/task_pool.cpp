@@ -81,7 +81,7 @@ struct TaskPool {
 
 namespace {
 
-void RunOldest(void* argument, int64_t) {
+void TaskPool_Worker(void* argument, int64_t) {
   auto* pool = static_cast<TaskPool*>(argument);
   std::unique_lock lock(pool->mutex);
   Task task;
@@ -104,7 +104,7 @@ TaskPool* TaskPool_Create(TMemHandle memory, uint32_t threads) {
   const uint32_t running = std::clamp(std::thread::hardware_concurrency(), 1u, uint32_t{kMostCpus});
   pool->threads = threads == 0 ? running : std::min(threads, static_cast<uint32_t>(pool->cpus));
   if (platform::WorkerThreads() == 0) pool->threads = 0;
-  pool->batch.job = RunOldest;
+  pool->batch.job = TaskPool_Worker;
   pool->batch.argument = pool;
   pool->batch.limit = pool->threads;
   return pool;

@@ -77,8 +77,8 @@ HWY_INLINE Vec SingleGreen(Vec luma, SVec u, SVec v) {
 }
 
 template <ToRgbForm form, Order order>
-void Row(const uint8_t* HWY_RESTRICT y, const uint8_t* HWY_RESTRICT u, const uint8_t* HWY_RESTRICT v,
-         uint8_t* HWY_RESTRICT rgb, int64_t pixels, uint8_t alpha) {
+void CVT_YuvToRgb(const uint8_t* HWY_RESTRICT y, const uint8_t* HWY_RESTRICT u, const uint8_t* HWY_RESTRICT v,
+                  uint8_t* HWY_RESTRICT rgb, int64_t pixels, uint8_t alpha) {
   constexpr int kSize = BytesOf(order).size;
   const Bytes d;
   const hn::Half<Bytes> half;
@@ -102,11 +102,16 @@ ToRgbRow Find(ToRgbForm form, Order order) {
   using F = ToRgbForm;
   using O = Order;
   const RowFor<ToRgbForm, Order, ToRgbRow> rows[] = {
-      {F::kJoint, O::kBgr, Row<F::kJoint, O::kBgr>},         {F::kJoint, O::kRgba, Row<F::kJoint, O::kRgba>},
-      {F::kJoint, O::kArgb, Row<F::kJoint, O::kArgb>},       {F::kJoint, O::kBlueHigh, Row<F::kJoint, O::kBlueHigh>},
-      {F::kJoint, O::kRedHigh, Row<F::kJoint, O::kRedHigh>}, {F::kTerm, O::kBgr, Row<F::kTerm, O::kBgr>},
-      {F::kTerm, O::kRgb, Row<F::kTerm, O::kRgb>},           {F::kTerm, O::kBgra, Row<F::kTerm, O::kBgra>},
-      {F::kTerm, O::kRgba, Row<F::kTerm, O::kRgba>},         {F::kSingle, O::kBgra, Row<F::kSingle, O::kBgra>},
+      {F::kJoint, O::kBgr, CVT_YuvToRgb<F::kJoint, O::kBgr>},
+      {F::kJoint, O::kRgba, CVT_YuvToRgb<F::kJoint, O::kRgba>},
+      {F::kJoint, O::kArgb, CVT_YuvToRgb<F::kJoint, O::kArgb>},
+      {F::kJoint, O::kBlueHigh, CVT_YuvToRgb<F::kJoint, O::kBlueHigh>},
+      {F::kJoint, O::kRedHigh, CVT_YuvToRgb<F::kJoint, O::kRedHigh>},
+      {F::kTerm, O::kBgr, CVT_YuvToRgb<F::kTerm, O::kBgr>},
+      {F::kTerm, O::kRgb, CVT_YuvToRgb<F::kTerm, O::kRgb>},
+      {F::kTerm, O::kBgra, CVT_YuvToRgb<F::kTerm, O::kBgra>},
+      {F::kTerm, O::kRgba, CVT_YuvToRgb<F::kTerm, O::kRgba>},
+      {F::kSingle, O::kBgra, CVT_YuvToRgb<F::kSingle, O::kBgra>},
   };
   return FindRow(rows, form, order);
 }

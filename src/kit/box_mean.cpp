@@ -46,7 +46,8 @@ struct Bytes {
 };
 
 template <typename Column>
-void MeanStrip(const Bytes& bytes, int64_t radius, const ByteRule& rule, int64_t top, int64_t bottom, uint8_t* work) {
+void BK_BoxMeanStrip(const Bytes& bytes, int64_t radius, const ByteRule& rule, int64_t top, int64_t bottom,
+                     uint8_t* work) {
   BoxSums<BoxSamples<uint8_t>, Column> sums({bytes.source, bytes.source_pitch}, bytes.width, bytes.height,
                                             {radius, radius}, BoxEdge::kRepeat, work);
   const int64_t area = Area(radius);
@@ -79,7 +80,7 @@ Result MeanOfBytes(TMemHandle memory, BK_ThreadPool* pool, bool split, Bytes byt
   }
   if (!work) return kErrorNoMemory;
   const auto strip = [&](int64_t i, int64_t top, int64_t bottom) -> Result {
-    const auto mean = radius <= kMaxRadius16 ? MeanStrip<uint16_t> : MeanStrip<uint32_t>;
+    const auto mean = radius <= kMaxRadius16 ? BK_BoxMeanStrip<uint16_t> : BK_BoxMeanStrip<uint32_t>;
     mean(bytes, radius, rule, top, bottom, work.get() + i * work_bytes);
     return 0;
   };
@@ -117,7 +118,7 @@ Result BK_BoxMeanPaddedParallel(TMemHandle memory, BK_ThreadPool* pool, const ui
 
 namespace {
 
-// Divides exactly. Signed and unsigned sums below 2^31 are the same bits.
+// Divides exactly.
 template <typename Sample>
 Result MeanOfElements(TMemHandle memory, const Sample* source, int64_t source_stride, int64_t width, int64_t height,
                       Sample* destination, int64_t destination_stride, int64_t radius, int64_t half) {

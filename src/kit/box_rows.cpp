@@ -1,4 +1,5 @@
 // Running sums along a row, and the means they make.
+#define KIT_MOST_BYTES 32  // running sums cross from one half to the other, not further
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "kit/box_rows.cpp"
 #include "hwy/foreach_target.h"

@@ -6,6 +6,7 @@
 #define HWY_TARGET_INCLUDE "kit/colour_rows.cpp"
 #include "hwy/foreach_target.h"
 // The target list comes first.
+#include "hwy/cache_control.h"
 #include "kit/lanes-inl.h"
 #include "kit/rows.h"
 
@@ -36,14 +37,29 @@ struct Rgb16 {
   V16 r, g, b;
 };
 
-Rgb16 ColoursOf(V16 y, V16 u, V16 v) {
+// What chroma adds to the luma of each pixel that shares it.
+struct Terms {
+  VS16 r, g, b;
+};
+
+Terms TermsOf(V16 u, V16 v) {
   const DS16 d;
-  const VS16 luma = Signed(y), us = hn::Sub(Signed(u), hn::Set(d, 128)), vs = hn::Sub(Signed(v), hn::Set(d, 128));
+  const VS16 us = hn::Sub(Signed(u), hn::Set(d, 128)), vs = hn::Sub(Signed(v), hn::Set(d, 128));
   // 45941 = 2^15 + 13173, 58065 = 2^15 + 25297
-  const VS16 red = hn::Add(vs, hn::MulFixedPoint15(vs, hn::Set(d, 13173)));
-  const VS16 blue = hn::Add(us, hn::MulFixedPoint15(us, hn::Set(d, 25297)));
-  const VS16 green = RoundedSum15<-11277, -23401>(us, vs);
-  return {Clamp(hn::Add(luma, red)), Clamp(hn::Add(luma, green)), Clamp(hn::Add(luma, blue))};
+  return {hn::Add(vs, hn::MulFixedPoint15(vs, hn::Set(d, 13173))), RoundedSum15<-11277, -23401>(us, vs),
+          hn::Add(us, hn::MulFixedPoint15(us, hn::Set(d, 25297)))};
+}
+
+Rgb16 ColoursOf(V16 y, const Terms& terms) {
+  const VS16 luma = Signed(y);
+  return {Clamp(hn::Add(luma, terms.r)), Clamp(hn::Add(luma, terms.g)), Clamp(hn::Add(luma, terms.b))};
+}
+
+void StoreColours(const Rgb16& even, const Rgb16& odd, Strip* strip, int64_t x) {
+  const D8 d;
+  hn::Store(Join(even.r, odd.r), d, strip->samples[0] + x);
+  hn::Store(Join(even.g, odd.g), d, strip->samples[1] + x);
+  hn::Store(Join(even.b, odd.b), d, strip->samples[2] + x);
 }
 
 void YuvToRgbStrip(Strip* strip, int64_t count) {
@@ -51,10 +67,18 @@ void YuvToRgbStrip(Strip* strip, int64_t count) {
   for (int64_t x = 0; x < count; x += kLanes) {
     const V8 y = hn::Load(d, strip->samples[0] + x), u = hn::Load(d, strip->samples[1] + x),
              v = hn::Load(d, strip->samples[2] + x);
-    const Rgb16 even = ColoursOf(Even(y), Even(u), Even(v)), odd = ColoursOf(Odd(y), Odd(u), Odd(v));
-    hn::Store(Join(even.r, odd.r), d, strip->samples[0] + x);
-    hn::Store(Join(even.g, odd.g), d, strip->samples[1] + x);
-    hn::Store(Join(even.b, odd.b), d, strip->samples[2] + x);
+    StoreColours(ColoursOf(Even(y), TermsOf(Even(u), Even(v))), ColoursOf(Odd(y), TermsOf(Odd(u), Odd(v))), strip, x);
+  }
+}
+
+void SharedYuvToRgbStrip(const SharedChroma& chroma, int64_t count, Strip* strip) {
+  const hn::Half<D8> half;
+  const D16 d16;
+  for (int64_t x = 0; x < count; x += kLanes) {
+    const V8 y = hn::Load(D8(), strip->samples[0] + x);
+    const Terms terms = TermsOf(hn::PromoteTo(d16, hn::Load(half, chroma.u + x / 2)),
+                                hn::PromoteTo(d16, hn::Load(half, chroma.v + x / 2)));
+    StoreColours(ColoursOf(Even(y), terms), ColoursOf(Odd(y), terms), strip, x);
   }
 }
 
@@ -123,12 +147,15 @@ void RgbToYuv420Strip(const Strip& upper, const Strip& lower, int64_t count, Lum
       v[2 * i] = Difference(Even(r), even);
       v[2 * i + 1] = Difference(Odd(r), odd);
     }
-    hn::Store(hn::DemoteTo(half, Signed(ChromaMean<kU>(u))), half, out->u + x / 2);
-    hn::Store(hn::DemoteTo(half, Signed(ChromaMean<kV>(v))), half, out->v + x / 2);
+    hn::Store(hn::DemoteTo(half, Signed(ChromaMean<kU>(u))), half, out->chroma.u + x / 2);
+    hn::Store(hn::DemoteTo(half, Signed(ChromaMean<kV>(v))), half, out->chroma.v + x / 2);
   }
 }
 
 // ---- Bytes apart and together ----
+
+// Where two rows are read in turns, half a strip at a time, the processor does not see what comes next.
+constexpr int64_t kAhead = 3 * kStripPixels / 2;
 
 void Split3(const uint8_t* HWY_RESTRICT triples, int64_t count, uint8_t* HWY_RESTRICT first,
             uint8_t* HWY_RESTRICT second, uint8_t* HWY_RESTRICT third) {
@@ -136,6 +163,7 @@ void Split3(const uint8_t* HWY_RESTRICT triples, int64_t count, uint8_t* HWY_RES
   int64_t x = 0;
   for (; x + kLanes <= count; x += kLanes) {
     V8 a, b, c;
+    for (int64_t i = 0; i < 3 * kLanes; i += 64) hwy::Prefetch(triples + 3 * x + kAhead + i);
     hn::LoadInterleaved3(d, triples + 3 * x, a, b, c);
     hn::StoreU(a, d, first + x);
     hn::StoreU(b, d, second + x);
@@ -198,6 +226,7 @@ HWY_AFTER_NAMESPACE();
 namespace kit {
 
 HWY_EXPORT(YuvToRgbStrip);
+HWY_EXPORT(SharedYuvToRgbStrip);
 HWY_EXPORT(RgbToYuvStrip);
 HWY_EXPORT(RgbToYuv420Strip);
 HWY_EXPORT(Split3);
@@ -207,6 +236,9 @@ HWY_EXPORT(Join4);
 HWY_EXPORT(RepeatEach);
 
 void YuvToRgb(Strip* strip, int64_t count) { HWY_DYNAMIC_DISPATCH(YuvToRgbStrip)(strip, count); }
+void YuvToRgb(const SharedChroma& chroma, int64_t count, Strip* strip) {
+  HWY_DYNAMIC_DISPATCH(SharedYuvToRgbStrip)(chroma, count, strip);
+}
 void RgbToYuv(Strip* strip, int64_t count) { HWY_DYNAMIC_DISPATCH(RgbToYuvStrip)(strip, count); }
 void RgbToYuv420(const Strip& upper, const Strip& lower, int64_t count, Luma2Chroma1* out) {
   HWY_DYNAMIC_DISPATCH(RgbToYuv420Strip)(upper, lower, count, out);

@@ -52,13 +52,18 @@ void ConvertPixels(const Pixels& from, const Pixels& to) {
   const bool backwards = !from.layout->planar && from.layout->chroma_x == 1;
   const int64_t strips = (from.width + kStrip - 1) / kStrip;
   Strip strip;
+  kit::SharedChroma chroma;
   for (int64_t row = 0; row < from.height; ++row)
     for (int64_t i = 0; i < strips; ++i) {
       const int64_t y = backwards ? from.height - 1 - row : row;
       const int64_t x = (backwards ? strips - 1 - i : i) * kStrip, count = std::min(kStrip, from.width - x);
-      kit::LoadStrip(from, x, y, count, &strip);
-      if (to_rgb) kit::YuvToRgb(&strip, count);
-      if (to_yuv) kit::RgbToYuv(&strip, count);
+      if (to_rgb && kit::LoadShared(from, x, y, count, strip.samples[0], &chroma)) {
+        kit::YuvToRgb(chroma, count, &strip);
+      } else {
+        kit::LoadStrip(from, x, y, count, &strip);
+        if (to_rgb) kit::YuvToRgb(&strip, count);
+        if (to_yuv) kit::RgbToYuv(&strip, count);
+      }
       kit::StoreStrip(to, x, y, count, strip);
     }
 }
@@ -108,7 +113,7 @@ void ConvertToPairsOf420(const SharedTarget& target) {
     for (int i = 0; i < 2; ++i) kit::LoadStrip(target.from, x, y + i, count, &rows[i]);
     kit::RgbToYuv420(rows[0], rows[1], count, &out);
     kit::StoreRow(target.to, 0, x, y + 1, count, out.luma[1]);
-    kit::StoreShared(target.to, x, y, count, out.luma[0], out.u, out.v);
+    kit::StoreShared(target.to, x, y, count, out.luma[0], out.chroma);
   });
 }
 
@@ -120,16 +125,16 @@ void ConvertToMeansOfValues(const SharedTarget& target) {
       kit::LoadStrip(target.from, x, y + i, count, &strips[i]);
       kit::RgbToYuv(&strips[i], count);
     }
-    uint8_t chroma[2][kStrip / 2];
+    kit::SharedChroma chroma;
     for (int c = 0; c < 2; ++c) {
+      uint8_t* mean = c == 0 ? chroma.u : chroma.v;
       const uint8_t *upper = strips[0].samples[c + 1], *lower = strips[rows - 1].samples[c + 1];
       // With one row this is (2 * a + 2 * b + 2) >> 2, which is (a + b + 1) >> 1.
       for (int64_t i = 0; i < count / 2; ++i)
-        chroma[c][i] =
-            static_cast<uint8_t>((upper[2 * i] + upper[2 * i + 1] + lower[2 * i] + lower[2 * i + 1] + 2) >> 2);
+        mean[i] = static_cast<uint8_t>((upper[2 * i] + upper[2 * i + 1] + lower[2 * i] + lower[2 * i + 1] + 2) >> 2);
     }
     if (rows == 2) kit::StoreRow(target.to, 0, x, y + 1, count, strips[1].samples[0]);
-    kit::StoreShared(target.to, x, y, count, strips[0].samples[0], chroma[0], chroma[1]);
+    kit::StoreShared(target.to, x, y, count, strips[0].samples[0], chroma);
   });
 }
 
@@ -279,18 +284,23 @@ Result BK_RgbPlanesToYuvPlanes(const BK_Buffer bgr[3], BK_Buffer yuv[3]) {
   return ConvertPlanes(bgr, yuv, kit::RgbToYuv, true);
 }
 
+namespace {
+
+constexpr std::array<uint32_t, 256> BK_RecipTable = [] {  // 2^25 / i
+  std::array<uint32_t, 256> table = {};
+  for (uint32_t i = 1; i < 256; ++i) table[i] = (1u << 25) / i;
+  return table;
+}();
+
+}  // namespace
+
 void BK_GreenRedRatioMap(const uint8_t* yuv, int32_t pitch, uint8_t* destination, int32_t destination_pitch,
                          uint32_t width, int64_t height) {
-  static constexpr auto kReciprocals = [] {
-    std::array<uint32_t, 256> table = {};
-    for (uint32_t i = 1; i < 256; ++i) table[i] = (1u << 25) / i;
-    return table;
-  }();
   for (int64_t y = 0; y < height; ++y)
     for (int64_t x = 0; x < width; ++x) {
       const uint8_t* pixel = yuv + y * pitch + 3 * x;
       const Rgb c = ToRgb(pixel[0], pixel[1], pixel[2]);
-      const uint32_t reciprocal = kReciprocals[c.r];
+      const uint32_t reciprocal = BK_RecipTable[c.r];
       destination[y * destination_pitch + x] =
           c.g < c.r ? static_cast<uint8_t>((c.g * reciprocal + (reciprocal >> 9)) >> 17) : 255;
     }

@@ -17,6 +17,7 @@ struct Vector {
 Vector operator+(Vector a, Vector b) { return {a.x + b.x, a.y + b.y}; }
 Vector operator-(Vector a, Vector b) { return {a.x - b.x, a.y - b.y}; }
 Vector operator*(float s, Vector a) { return {s * a.x, s * a.y}; }
+Vector operator/(Vector a, float s) { return {a.x / s, a.y / s}; }
 float Length(Vector a) { return BK_FastSqrt(a.x * a.x + a.y * a.y); }
 Vector ToVector(BK_Point p) { return {static_cast<float>(p.x), static_cast<float>(p.y)}; }
 
@@ -43,8 +44,7 @@ Result BK_SampleQuadCurve3(TMemHandle memory, const BK_Point* points, int64_t co
   const Vector p0 = ToVector(points[0]), p1 = ToVector(points[1]), p2 = ToVector(points[2]);
   const float d1 = Length(p1 - p0), d2 = Length(p2 - p1);
   Vector control = p1;
-  if (d1 > kNothing && d2 > kNothing)
-    control = p1 + 0.5f * BK_FastSqrt(d1 * d2) * ((1 / d1) * (p1 - p0) + (1 / d2) * (p1 - p2));
+  if (d1 > kNothing && d2 > kNothing) control = p1 + 0.5f * BK_FastSqrt(d1 * d2) * ((p1 - p0) / d1 + (p1 - p2) / d2);
   for (int64_t i = 0; i < steps; ++i) {
     const float t = static_cast<float>(i) / static_cast<float>(steps);
     const Vector at = p0 + 2 * t * (control - p0) + t * t * (p0 - 2 * control + p2);

@@ -89,9 +89,12 @@ void ScaleSample(const Pixels& from, const Pixels& to, int64_t step_x, int64_t s
       if (step_x == 1 && step_y == 1 && block_x == 2 && layout.components == 3) {
         kit::LoadStrip(from, x, y, count, &strip);
         if (y % block_y == block_y - 1) {
-          for (int c = 1; c < 3; ++c)
-            for (int64_t i = 0; i < count / 2; ++i) strip.samples[c][i] = strip.samples[c][2 * i + 1];
-          kit::StoreShared(to, x, y, count, strip.samples[0], strip.samples[1], strip.samples[2]);
+          kit::SharedChroma chroma;
+          for (int64_t i = 0; i < count / 2; ++i) {
+            chroma.u[i] = strip.samples[1][2 * i + 1];
+            chroma.v[i] = strip.samples[2][2 * i + 1];
+          }
+          kit::StoreShared(to, x, y, count, strip.samples[0], chroma);
         } else {
           kit::StoreRow(to, 0, x, y, count, strip.samples[0]);
         }

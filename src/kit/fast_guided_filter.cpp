@@ -61,6 +61,13 @@ struct Coefficients {
   int32_t width_ = 0, height_ = 0;
 };
 
+// The factor by which the picture is reduced for the coefficients. They can be enlarged two or four times, and less
+// than four reduced columns would not come back at the picture's width.
+int64_t ReductionOf(int64_t radius, int64_t s, int64_t width, int64_t height) {
+  const int64_t k = radius < s ? std::min<int64_t>(radius, 2) : s;
+  return width < 4 * k || height < k ? 1 : k;
+}
+
 // How the input is explained by the guide in each window: x = a * g + b, with a in 256ths.
 Result Explain(TMemHandle memory, const BK_Buffer& guide, const BK_Buffer& in, int64_t radius, float eps,
                Coefficients<2>* out) {
@@ -103,8 +110,7 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
   if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
   if (radius < 1 || radius > kMaxRadius || !(eps > 0) || (s != 1 && s != 2 && s != 4)) return kErrorInvalidArgument;
   if (level <= 0) return 0;
-  // Coefficients can be enlarged two or four times.
-  const int64_t k = radius < s ? std::min<int64_t>(radius, 2) : s, small_radius = radius / k;
+  const int64_t k = ReductionOf(radius, s, in->width, in->height), small_radius = radius / k;
   OwnedBuffer own_guide, own_in;
   BK_Buffer small_guide, small_in;
   Result result = Reduce(memory, *guide, k, &own_guide, &small_guide);
@@ -187,7 +193,7 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
                             int64_t radius, int64_t s, int64_t level, float eps) {
   if (i == nullptr || p == nullptr || w == nullptr || d == nullptr || radius < 1 || radius > kMaxRadius || !(eps > 0))
     return kErrorInvalidArgument;
-  const int64_t width = i->width, height = i->height, k = radius < s ? std::min<int64_t>(radius, 2) : s;
+  const int64_t width = i->width, height = i->height, k = ReductionOf(radius, s, width, height);
   if (width != p->width || height != p->height || width != d->width || height != d->height)
     return kErrorInvalidArgument;
   if (level <= 0) return 0;

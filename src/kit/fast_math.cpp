@@ -9,14 +9,22 @@
 
 namespace {
 
+struct BK_ExpTables {
+  double whole[89];       // exp(i)
+  double fraction[4097];  // exp(i / 4096)
+  double fine[257];       // exp(i / 2^20)
+};
+
+struct BK_LogTables {
+  double fraction[4097];  // log(1 + i / 4096)
+  double fine[1025];      // log(1 + i / 2^22)
+};
+
 // data/tables/fast_math.bin, made by tools/kit/fast_math_tables.py.
 struct Tables {
-  double exp_whole[89];       // exp(i)
-  double exp_fraction[4097];  // exp(i / 4096)
-  double exp_fine[257];       // exp(i / 2^20)
-  double log_fraction[4097];  // log(1 + i / 4096)
-  double log_fine[1025];      // log(1 + i / 2^22)
-  uint16_t sines[361];        // 1024 * sine of i quarter degrees; backwards, the cosine
+  BK_ExpTables exp;
+  BK_LogTables log;
+  uint16_t sines[361];  // 1024 * sine of i quarter degrees; backwards, the cosine
 };
 
 const Tables& TheTables() {
@@ -125,8 +133,8 @@ float BK_FastExp(float x) {
   }
   const auto coarse = static_cast<int32_t>(part * 4096);
   const int32_t fine = static_cast<int32_t>(part * 1048576) - 256 * coarse;
-  const Tables& tables = TheTables();
-  const double exact = tables.exp_whole[whole] * tables.exp_fraction[coarse] * tables.exp_fine[fine];
+  const BK_ExpTables& exp = TheTables().exp;
+  const double exact = exp.whole[whole] * exp.fraction[coarse] * exp.fine[fine];
   const float result = exact >= kLargest ? kLargest : static_cast<float>(exact);
   return x < 0 ? 1 / result : result;
 }
@@ -143,8 +151,8 @@ float BK_FastLog(float x) {
   const float t = 4096 * f;
   const auto coarse = static_cast<int32_t>(t);
   const auto fine = static_cast<int32_t>((t - static_cast<float>(coarse)) * 1024 / (f + 1));
-  const Tables& tables = TheTables();
-  return static_cast<float>(power * 0.693147 + tables.log_fraction[coarse] + tables.log_fine[fine]);
+  const BK_LogTables& log = TheTables().log;
+  return static_cast<float>(power * 0.693147 + log.fraction[coarse] + log.fine[fine]);
 }
 
 float BK_FastPow(float x, float y) {

@@ -1,4 +1,5 @@
-// Bytes in vectors, and two at a time in 16-bit lanes. Included once for each kind of processor.
+// Bytes in vectors, and two at a time in 16-bit lanes. Included once for each kind of processor. A file whose vectors
+// must not be longer than some number of bytes defines KIT_MOST_BYTES first.
 #if defined(KIT_LANES_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef KIT_LANES_INL_H
 #undef KIT_LANES_INL_H
@@ -8,12 +9,16 @@
 
 #include "hwy/highway.h"
 
+#ifndef KIT_MOST_BYTES
+#define KIT_MOST_BYTES 64
+#endif
+
 HWY_BEFORE_NAMESPACE();
 namespace kit {
 namespace HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
-using D8 = hn::CappedTag<uint8_t, 32>;
+using D8 = hn::CappedTag<uint8_t, KIT_MOST_BYTES>;
 using D16 = hn::Repartition<uint16_t, D8>;
 using DS16 = hn::Repartition<int16_t, D8>;
 using V8 = hn::Vec<D8>;

@@ -2,6 +2,8 @@
 #define HWY_TARGET_INCLUDE "kit/line_rows.cpp"
 #include "hwy/foreach_target.h"
 // The target list comes first.
+#include <type_traits>
+
 #include "hwy/highway.h"
 #include "kit/line_rows.h"
 
@@ -18,13 +20,18 @@ HWY_INLINE int32_t UnsignedQuotient(uint32_t value, double inverse) {
   return static_cast<int32_t>((static_cast<int32_t>(value ^ 0x80000000u) + 2147483648.5) * inverse);
 }
 
+// Sums of unsigned 16-bit samples take all 32 bits.
 template <typename Out>
 HWY_INLINE void Divide(const uint32_t* HWY_RESTRICT sums, int32_t add, int64_t area, int64_t count,
                        Out* HWY_RESTRICT out) {
   const double inverse = 1.0 / static_cast<double>(area);
   const auto more = static_cast<uint32_t>(add);
-  for (int64_t x = 0; x < count; ++x)
-    out[x] = static_cast<Out>(Quotient(static_cast<int32_t>(sums[x] + more), inverse));
+  if constexpr (std::is_same_v<Out, uint16_t>) {
+    for (int64_t x = 0; x < count; ++x) out[x] = static_cast<Out>(UnsignedQuotient(sums[x] + more, inverse));
+  } else {
+    for (int64_t x = 0; x < count; ++x)
+      out[x] = static_cast<Out>(Quotient(static_cast<int32_t>(sums[x] + more), inverse));
+  }
 }
 
 void Divide8(const uint32_t* s, int32_t add, int64_t area, int64_t n, uint8_t* out) { Divide(s, add, area, n, out); }

@@ -6,7 +6,7 @@
 
 namespace kit {
 
-// (sums[x] + add) / area, toward zero, for signed sums.
+// (sums[x] + add) / area, toward zero, for signed sums; into unsigned 16-bit means for unsigned ones.
 void DivideSums(const uint32_t* sums, int32_t add, int64_t area, int64_t count, uint8_t* out);
 void DivideSums(const uint32_t* sums, int32_t add, int64_t area, int64_t count, uint16_t* out);
 void DivideSums(const uint32_t* sums, int32_t add, int64_t area, int64_t count, int16_t* out);

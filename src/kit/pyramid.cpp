@@ -43,7 +43,7 @@ Reduction ReductionOf(const Axis& fine, const Axis& coarse) {
 }
 
 // Weights 1, 2, 1 in both directions; at the buffer's end the neighbour inside counts for the one outside.
-Result Reduce(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& coarse) {
+Result BK_PyrReduce8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& coarse) {
   if (coarse.code != BK_U8) return 0;
   const Reduction x = ReductionOf(Columns(fine), Columns(coarse)), y = ReductionOf(Rows(fine), Rows(coarse));
   const int64_t width = fine.width, height = fine.height, count = x.coarse.Size();
@@ -78,16 +78,17 @@ Range Covered(const Axis& fine, const Axis& coarse) {
 }
 
 // Calls change(x, y, enlarged row, count) for each row of the fine picture. Where the coarse buffer ends with it, the
-// last column is left out, and the last row is left to copy(y) from the row above.
-template <typename Change, typename Copy>
-Result Enlarge(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& coarse, Change change, Copy copy) {
+// last column is left out, and the last row takes the enlarged row above; in place, what has become of that row.
+template <typename Change>
+Result BK_PyrExpand8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& coarse, bool in_place,
+                     Change change) {
   const Axis coarse_x = Columns(coarse), coarse_y = Rows(coarse);
   Range x = Covered(Columns(fine), coarse_x), y = Covered(Rows(fine), coarse_y);
   if (x.Size() < 1 || y.Size() < 1) return 0;
   const int64_t right = coarse_x.start + coarse_x.size, bottom = coarse_y.start + coarse_y.size;
   if (x.end == 2 * right) --x.end;
-  const bool copy_last = y.end == 2 * bottom;
-  if (copy_last) --y.end;
+  const bool repeat_last = y.end == 2 * bottom;
+  if (repeat_last) --y.end;
   // Position 0 of both rows is the coarse sample left of, or at, the first fine one.
   const auto half = [](int64_t v) { return v >> 1; };
   const int64_t first = half(x.begin), needed = half(x.end - 1) + 2 - first;
@@ -110,7 +111,13 @@ Result Enlarge(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& co
     }
     change(x.begin, j, enlarged + (x.begin & 1), x.Size());
   }
-  if (copy_last && y.end > 0) copy(y.end);
+  if (!repeat_last || y.Size() < 1) return 0;
+  if (in_place) {
+    const Range all = Columns(fine).ImagePart();
+    std::copy_n(At(fine, all.begin, y.end - 1), all.Size(), At(fine, all.begin, y.end));
+  } else {
+    change(x.begin, y.end, enlarged + (x.begin & 1), x.Size());
+  }
   return 0;
 }
 
@@ -119,7 +126,8 @@ uint8_t ClampSigned(int32_t v) {
 }
 
 // detail = base - enlarged coarser level. Both may be the same pixels.
-Result Subtract(TMemHandle memory, const BK_PyrLevel& base, const BK_PyrLevel& coarser, const BK_PyrLevel& detail) {
+Result BK_PyrExpandSub8(TMemHandle memory, const BK_PyrLevel& base, const BK_PyrLevel& coarser,
+                        const BK_PyrLevel& detail) {
   if (base.code != BK_U8) return 0;
   if (detail.code != BK_S8) return kErrorOtherElements;
   const bool shared = Inner(base) == Inner(detail);
@@ -127,37 +135,27 @@ Result Subtract(TMemHandle memory, const BK_PyrLevel& base, const BK_PyrLevel& c
     // What no difference is made for stays with the base.
     for (int64_t y = 0; y < detail.height; ++y) std::fill_n(detail.data + y * detail.stride, detail.width, 0);
   }
-  const Result result = Enlarge(
-      memory, detail, coarser,
-      [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
+  const Result result =
+      BK_PyrExpand8(memory, detail, coarser, shared, [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
         const uint8_t* from = At(base, x, y);
         uint8_t* to = At(detail, x, y);
         for (int64_t i = 0; i < count; ++i) to[i] = ClampSigned(from[i] - enlarged[i]);
-      },
-      [&](int64_t y) {
-        const Range x = Columns(detail).ImagePart();
-        if (shared) std::copy_n(At(detail, x.begin, y - 1), x.Size(), At(detail, x.begin, y));
       });
-  if (!shared) FillBorder(detail);
+  FillBorder(detail);
   return result;
 }
 
 // base = detail + enlarged coarser level.
-Result Add(TMemHandle memory, const BK_PyrLevel& detail, const BK_PyrLevel& coarser, const BK_PyrLevel& base) {
+Result BK_PyrExpandAdd8(TMemHandle memory, const BK_PyrLevel& detail, const BK_PyrLevel& coarser,
+                        const BK_PyrLevel& base) {
   if (base.code != BK_U8) return 0;
   if (detail.code != BK_S8) return kErrorOtherElements;
-  const bool shared = Inner(base) == Inner(detail);
-  return Enlarge(
-      memory, base, coarser,
-      [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
-        const auto* from = reinterpret_cast<const int8_t*>(At(detail, x, y));
-        uint8_t* to = At(base, x, y);
-        for (int64_t i = 0; i < count; ++i) to[i] = HoldByte(from[i] + enlarged[i]);
-      },
-      [&](int64_t y) {
-        const Range x = Columns(base).ImagePart();
-        if (shared) std::copy_n(At(base, x.begin, y - 1), x.Size(), At(base, x.begin, y));
-      });
+  return BK_PyrExpand8(memory, base, coarser, Inner(base) == Inner(detail),
+                       [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
+                         const auto* from = reinterpret_cast<const int8_t*>(At(detail, x, y));
+                         uint8_t* to = At(base, x, y);
+                         for (int64_t i = 0; i < count; ++i) to[i] = HoldByte(from[i] + enlarged[i]);
+                       });
 }
 
 // ---- Creation ----
@@ -253,8 +251,8 @@ void BK_PyrDestroy(TMemHandle memory, BK_Pyramid* pyramid) {
 Result BK_PyrBuildPlane(TMemHandle memory, BK_PyrPlane* plane, void*) {
   if (plane == nullptr) return kErrorInvalidArgument;
   for (int32_t k = 0; k + 1 < plane->level_count; ++k) {
-    Result result = Reduce(memory, plane->base[k], plane->base[k + 1]);
-    if (result == 0) result = Subtract(memory, plane->base[k], plane->base[k + 1], plane->detail[k]);
+    Result result = BK_PyrReduce8(memory, plane->base[k], plane->base[k + 1]);
+    if (result == 0) result = BK_PyrExpandSub8(memory, plane->base[k], plane->base[k + 1], plane->detail[k]);
     if (result != 0) return result;
   }
   return 0;
@@ -270,7 +268,8 @@ Result BK_PyrBuild(TMemHandle memory, BK_Pyramid* pyramid) {
 Result BK_PyrCollapsePlane(TMemHandle memory, BK_PyrPlane* plane) {
   if (plane == nullptr) return kErrorInvalidArgument;
   for (int32_t k = plane->level_count - 2; k >= 0; --k) {
-    if (const Result result = Add(memory, plane->detail[k], plane->base[k + 1], plane->base[k]); result != 0)
+    if (const Result result = BK_PyrExpandAdd8(memory, plane->detail[k], plane->base[k + 1], plane->base[k]);
+        result != 0)
       return result;
     FillBorder(plane->base[k]);
   }
@@ -284,7 +283,7 @@ Result BK_PyrExpandAddInto(TMemHandle memory, const BK_PyrLevel* target, const B
   out.code = target->code;
   out.stride = target->stride;
   out.data = Inner(*target) - int64_t{detail->border.top} * target->stride - detail->border.left;
-  const Result result = Add(memory, *detail, *coarser, out);
+  const Result result = BK_PyrExpandAdd8(memory, *detail, *coarser, out);
   if (result == 0) FillBorder(*target);
   return result;
 }

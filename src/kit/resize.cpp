@@ -76,8 +76,8 @@ struct Samples {
 
 // Rows top to bottom of the destination; top is a multiple of the factor. `work`: two rows of the destination's width.
 template <typename Sample>
-void Stretch(const Samples<const Sample>& source, const Samples<Sample>& destination, int32_t factor, int64_t top,
-             int64_t bottom, Sample* work) {
+void BK_UpsampleKernel(const Samples<const Sample>& source, const Samples<Sample>& destination, int32_t factor,
+                       int64_t top, int64_t bottom, Sample* work) {
   const Weights weights = WeightsOf(factor);
   const int64_t width = destination.width;
   Sample *upper = work, *lower = work + width;
@@ -117,7 +117,7 @@ Result BK_PlaneUpsampleInt(TMemHandle memory, BK_ThreadPool* pool, const BK_Plan
   MemBlock<uint8_t> work(memory, 2 * to.width * (split ? BK_ThreadsGetCount(pool) : 1));
   if (!work) return kErrorNoMemory;
   const auto band = [&](int64_t i, int64_t top, int64_t bottom) -> Result {
-    Stretch(from, to, static_cast<int32_t>(factor), top, bottom, work.get() + i * 2 * to.width);
+    BK_UpsampleKernel(from, to, static_cast<int32_t>(factor), top, bottom, work.get() + i * 2 * to.width);
     return 0;
   };
   return split ? BK_RunStripes(pool, to.height, 2 * factor, band) : band(0, 0, to.height);
@@ -191,8 +191,9 @@ Result BK_ResizeBuffer(TMemHandle memory, const BK_Buffer* source, BK_Buffer* de
   if (factor != 2 && factor != 4) return 0;
   MemBlock<int16_t> work(memory, int64_t{2} * width);
   if (!work) return kErrorNoMemory;
-  Stretch<int16_t>({reinterpret_cast<const int16_t*>(source->data), source->stride, source->width, source->height},
-                   {reinterpret_cast<int16_t*>(destination->data), destination->stride, width, destination->height},
-                   factor, 0, destination->height, work.get());
+  BK_UpsampleKernel<int16_t>(
+      {reinterpret_cast<const int16_t*>(source->data), source->stride, source->width, source->height},
+      {reinterpret_cast<int16_t*>(destination->data), destination->stride, width, destination->height}, factor, 0,
+      destination->height, work.get());
   return 0;
 }

@@ -16,12 +16,19 @@ struct Strip {
   alignas(64) uint8_t samples[3][kStripPixels];
 };
 
+// A chroma sample for every two pixels.
+struct SharedChroma {
+  alignas(64) uint8_t u[kStripPixels / 2], v[kStripPixels / 2];
+};
+
 void YuvToRgb(Strip* strip, int64_t count);
+// The strip comes with luma alone.
+void YuvToRgb(const SharedChroma& chroma, int64_t count, Strip* strip);
 void RgbToYuv(Strip* strip, int64_t count);
 // Two rows of colours to luma and to one chroma sample for 2 x 2 pixels, rounded once.
 struct Luma2Chroma1 {
   alignas(64) uint8_t luma[2][kStripPixels];
-  alignas(64) uint8_t u[kStripPixels / 2], v[kStripPixels / 2];
+  SharedChroma chroma;
 };
 void RgbToYuv420(const Strip& upper, const Strip& lower, int64_t count, Luma2Chroma1* out);
 

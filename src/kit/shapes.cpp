@@ -116,7 +116,12 @@ void BK_DrawLine(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, u
 void BK_FillPolygon(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, const BK_Point* points, int64_t count,
                     uint8_t value, uint8_t key) {
   if (count < 1) return;
-  if (count < 3) return BK_DrawLine(plane, pitch, width, height, value, points[0], points[count - 1]);
+  if (count == 1) {  // a line would be brought onto the plane
+    const BK_Point p = points[0];
+    if (p.x >= 0 && p.x < width && p.y >= 0 && p.y < height) plane[p.y * pitch + p.x] = value;
+    return;
+  }
+  if (count == 2) return BK_DrawLine(plane, pitch, width, height, value, points[0], points[1]);
   BK_Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
   for (int64_t i = 0; i < count; ++i) {
     BK_DrawLine(plane, pitch, width, height, key, points[i], points[i > 0 ? i - 1 : count - 1]);

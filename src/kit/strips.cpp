@@ -18,33 +18,34 @@ uint8_t* At(const Pixels& pixels, int plane, int64_t x, int64_t y) {
 
 int Index(const Layout& layout, int component) { return layout.blue_first ? 2 - component : component; }
 
-// Luma and chroma of whole pairs; `pairs` may be 0.
-void LoadPairs(const Pixels& pixels, int64_t x, int64_t y, int64_t pairs, Strip* strip) {
+// Of `count` pixels the first that come in pairs with a chroma sample each.
+int64_t Paired(const Pixels& pixels, int64_t x, int64_t y, int64_t count) {
   const Layout& layout = *pixels.layout;
-  uint8_t chroma[2][kStripPixels / 2];
+  const bool own_row = layout.chroma_y == 0 || y < (pixels.height & ~int64_t{1});
+  if (layout.chroma_x == 0 || layout.component[0].period > 2 || !own_row) return 0;
+  return std::min(count, (pixels.width & ~int64_t{1}) - x) & ~int64_t{1};
+}
+
+void LoadPairs(const Pixels& pixels, int64_t x, int64_t y, int64_t pairs, uint8_t* luma, SharedChroma* chroma) {
+  const Layout& layout = *pixels.layout;
+  uint8_t* const out[2] = {chroma->u, chroma->v};
   if (IsQuad(layout)) {
-    uint8_t luma[2][kStripPixels / 2];
+    uint8_t halves[2][kStripPixels / 2];
     uint8_t* bytes[4];
     for (int i = 0; i < 2; ++i) {
-      bytes[layout.component[0].offset[i]] = luma[i];
-      bytes[layout.component[1 + i].offset[0]] = chroma[i];
+      bytes[layout.component[0].offset[i]] = halves[i];
+      bytes[layout.component[1 + i].offset[0]] = out[i];
     }
     SplitQuads(At(pixels, 0, x, y), pairs, bytes);
-    imgconv::JoinPairs(luma[0], luma[1], strip->samples[0], pairs);
-  } else {
-    std::copy_n(At(pixels, 0, x, y), 2 * pairs, strip->samples[0]);
-    const int64_t row = y >> layout.chroma_y;
-    if (layout.planes == 2) {
-      const bool v_first = layout.component[1].offset[0] != 0;
-      imgconv::SplitPairs(At(pixels, 1, x, row), chroma[v_first ? 1 : 0], chroma[v_first ? 0 : 1], pairs);
-    } else {
-      for (int i = 0; i < 2; ++i) {
-        Repeat(At(pixels, 1 + i, x, row), pairs, strip->samples[1 + i]);
-      }
-      return;
-    }
+    return imgconv::JoinPairs(halves[0], halves[1], luma, pairs);
   }
-  for (int i = 0; i < 2; ++i) Repeat(chroma[i], pairs, strip->samples[1 + i]);
+  std::copy_n(At(pixels, 0, x, y), 2 * pairs, luma);
+  const int64_t row = y >> layout.chroma_y;
+  if (layout.planes == 2) {
+    const bool v_first = layout.component[1].offset[0] != 0;
+    return imgconv::SplitPairs(At(pixels, 1, x, row), out[v_first ? 1 : 0], out[v_first ? 0 : 1], pairs);
+  }
+  for (int i = 0; i < 2; ++i) std::copy_n(At(pixels, 1 + i, x, row), pairs, out[i]);
 }
 
 }  // namespace
@@ -60,15 +61,21 @@ void LoadStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip*
     }
     return;
   }
-  int64_t done = 0;
-  // Pixels with chroma of their own, in formats that share it between two.
-  const bool own_row = layout.chroma_y == 0 || y < (pixels.height & ~int64_t{1});
-  if (layout.chroma_x == 1 && layout.component[0].period <= 2 && own_row) {
-    done = std::min(count, (pixels.width & ~int64_t{1}) - x) & ~int64_t{1};
-    LoadPairs(pixels, x, y, done / 2, strip);
+  const int64_t done = Paired(pixels, x, y, count);
+  if (done > 0) {
+    SharedChroma chroma;
+    LoadPairs(pixels, x, y, done / 2, strip->samples[0], &chroma);
+    Repeat(chroma.u, done / 2, strip->samples[1]);
+    Repeat(chroma.v, done / 2, strip->samples[2]);
   }
   for (int c = 0; c < layout.components && done < count; ++c)
     LoadRow(pixels, c, x + done, y, 1, count - done, out[c] + done);
+}
+
+bool LoadShared(const Pixels& pixels, int64_t x, int64_t y, int64_t count, uint8_t* luma, SharedChroma* chroma) {
+  if (count < 1 || Paired(pixels, x, y, count) != count) return false;
+  LoadPairs(pixels, x, y, count / 2, luma, chroma);
+  return true;
 }
 
 void StoreStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const Strip& strip) {
@@ -83,10 +90,11 @@ void StoreStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const
   for (int c = 0; c < layout.components; ++c) StoreRow(pixels, c, x, y, count, in[c]);
 }
 
-void StoreShared(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const uint8_t* luma, const uint8_t* u,
-                 const uint8_t* v) {
+void StoreShared(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const uint8_t* luma,
+                 const SharedChroma& chroma) {
   const Layout& layout = *pixels.layout;
   const int64_t pairs = count / 2, row = y >> layout.chroma_y;
+  const uint8_t *u = chroma.u, *v = chroma.v;
   if (IsQuad(layout)) {
     uint8_t halves[2][kStripPixels / 2];
     imgconv::SplitPairs(luma, halves[0], halves[1], pairs);

@@ -127,6 +127,10 @@ void CheckElements(uint32_t code, int64_t low, int64_t high) {
 VECTOR_TEST(KitBoxMean, Shorts) {
   CheckElements<int16_t>(BK_S16, -32768, 32767);
   CheckElements<uint16_t>(BK_U16, 0, 500);
+  std::vector<uint16_t> white(20 * 20, 65535), mean = white;  // the largest sums there are
+  BK_Buffer buffer = {reinterpret_cast<uint8_t*>(mean.data()), BK_U16, 20, 20, 20};
+  ASSERT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &buffer, &buffer, 127), 0);
+  EXPECT_EQ(mean, white);
   BK_Buffer other = {nullptr, BK_U32, 4, 4, 4};
   EXPECT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &other, &other, 1), kErrorUnsupportedFormat);
 }

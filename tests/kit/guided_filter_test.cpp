@@ -185,6 +185,20 @@ TEST(KitGuidedFilter, RefusesBadArguments) {
 }
 
 // Flat areas stay, noise goes, edges remain: for each filter of the family.
+// Too narrow to be reduced: filtered at full size.
+TEST(KitGuidedFilter, NarrowPlanes) {
+  for (const int64_t width : {1, 3, 7, 15}) {
+    Bytes plane(width, 40);
+    plane.Fill([](int64_t, int64_t) { return 90; });
+    BK_Plane view = plane.Plane();
+    BK_Buffer buffer = BK_PlaneToBuffer(&view);
+    ASSERT_EQ(BK_FastGuidedFilterB(nullptr, &buffer, nullptr, &buffer, &buffer, 8, 4, 100, 50), 0);
+    ASSERT_EQ(BK_FastGuidedFilterA(nullptr, &view, &view, &view, &view, 8, 4, 100, 50), 0);
+    for (int64_t y = 0; y < 40; ++y)
+      for (int64_t x = 0; x < width; ++x) ASSERT_NEAR(plane.At(x, y), 90, 1) << width;
+  }
+}
+
 TEST(KitGuidedFilter, SmoothsAndKeepsEdges) {
   for (int which = 0; which < 3; ++which) {
     Bytes plane(96, 96);

@@ -85,6 +85,9 @@ TEST(KitShapes, Shapes) {
   EXPECT_EQ(CountOf(plane, 255), 1);
   EXPECT_EQ(plane.At(5, 0), 255);
   clear();
+  const BK_Point outside[] = {{5, -10}};
+  BK_FillPolygon(plane.data(), plane.pitch(), 40, 40, outside, 1, 255, 128);
+  EXPECT_EQ(CountOf(plane, 255), 0);
   const BK_Point triangle[] = {{30, 5}, {39, 15}, {30, 25}};
   BK_FillPolygon(plane.data(), plane.pitch(), 40, 40, triangle, 3, 255, 128);
   EXPECT_EQ(plane.At(39, 15), 255);
