@@ -174,7 +174,8 @@ Result Deblemish_InpaintLuma(TMemHandle memory, const BK_Plane& mask, const BK_P
     const float w = weight.Inner(x, y);
     if (pixel != kPatch || w == 0) return;
     const float value = static_cast<float>(At(texture, x, y)) + offset.Inner(x, y) / w;
-    const int32_t filled = std::clamp(SaturatingTruncate<int32_t>(value), 0, 255);
+    // Cut off instead of rounded, every patch would seem to darken the skin, and the caller would undo it.
+    const int32_t filled = std::clamp(SaturatingRound<int32_t>(value), 0, 255);
     At(*luma, x, y) = static_cast<uint8_t>((share * filled + (256 - share) * At(*luma, x, y)) >> 8);
   });
   return kOk;
