@@ -4,8 +4,10 @@
 #include <cmath>
 
 #include "features/skin/blemish/deblemish.h"
+#include "features/skin/blemish/patch.h"
 #include "features/skin/eyebag/depouch.h"
 #include "features/skin/eyebag/work_area.h"
+#include "features/skin/pixels.h"
 #include "features/skin/shine/anti_shine.h"
 #include "features/skin/smoothing/skin_soften.h"
 #include "features/skin/teeth/teeth_whiten.h"
@@ -82,6 +84,26 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
           ASSERT_EQ(scene.Luma(px, py), before[static_cast<size_t>(py) * picture.width + px]) << px << " " << py;
         }
   }
+}
+
+// Half a level would be enough for most pixels to get darker, and such a patch is not kept.
+TEST(Blemishes, PatchesAreAsBrightAsTheSkin) {
+  constexpr int kSide = 96;
+  OwnedPlane luma(nullptr, kSide, kSide), mask(nullptr, kSide, kSide), texture(nullptr, kSide, kSide);
+  std::mt19937 random(1);
+  double before = 0, after = 0, count = 0;
+  skin::ForPixels(*luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    pixel = static_cast<uint8_t>(140 + random() % 5);
+    const bool inside = std::hypot(x - kSide / 2, y - kSide / 2) < 30;
+    skin::At(*mask, x, y) = inside ? deblemish::kPatch : 255;
+    if (inside) before += pixel, count += 1;
+  });
+  ASSERT_EQ(deblemish::Deblemish_BuildTexture(nullptr, *luma, *mask, texture.get()), kOk);
+  ASSERT_EQ(deblemish::Deblemish_InpaintLuma(nullptr, *mask, *texture, 100, luma.get()), kOk);
+  skin::ForPixels(*luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+    if (skin::At(*mask, x, y) == deblemish::kPatch) after += pixel;
+  });
+  EXPECT_NEAR(after / count, before / count, 0.25);
 }
 
 // A fold is deeper here and there, which alone would look like a row of spots.
