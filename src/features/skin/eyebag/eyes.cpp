@@ -15,9 +15,11 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
   *out = {{{true, at(57), at(63), at(66), {at(0), at(2), at(4)}},
            {false, at(69), at(75), at(78), {at(32), at(34), at(36)}}}};
   const int32_t* rect = context.face_rects[face];
+  // Rectangles begin close above the eyes: the upper one of a tilted face reaches out a little.
+  const int64_t margin = (int64_t{rect[2]} - rect[0]) / 8;
   return std::all_of(out->eye, out->eye + 2, [&](const Eye& eye) {
     const auto inside = [&](BK_Point p) {
-      return p.x >= rect[0] && p.x <= rect[2] && p.y >= rect[1] && p.y <= rect[3];
+      return p.x >= rect[0] - margin && p.x <= rect[2] + margin && p.y >= rect[1] - margin && p.y <= rect[3] + margin;
     };
     return inside(eye.start) && inside(eye.end);
   });

@@ -32,7 +32,8 @@ Result Depouch_RegionMask(TMemHandle memory, const Eye& eye, const BK_Image& ima
   BK_Plane* mask = out->mask.get();
   result = Depouch_ProtectDarkPixels(memory, *out->luma, mask);
   if (result != kOk) return result;
-  return corvane::FollowEdges(memory, *out->luma, mask, (mask->width + mask->height) / 50, 2, 10.0f);
+  const int64_t radius = std::max<int64_t>((mask->width + mask->height) / 50, 2);  // the filter works at half size
+  return corvane::FollowEdges(memory, *out->luma, mask, radius, 2, 10.0f);
 }
 
 // Of the luma where the mask is strong; nothing when it is nowhere.
