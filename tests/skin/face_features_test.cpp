@@ -174,6 +174,27 @@ TEST(Teeth, YellowTurnsWhiteAndLipsStay) {
   }
 }
 
+// The light grows bluer along the mouth.
+TEST(Teeth, BlueLightLeavesNoBlocks) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  const Point mouth = Between(picture, 107, 111);
+  const int middle = static_cast<int>(mouth[0]), row = static_cast<int>(mouth[1]);
+  for (int y = -8; y <= 8; ++y)
+    for (int x = -60; x <= 60; ++x) {
+      const uint32_t red = static_cast<uint32_t>(175 - x / 2), green = static_cast<uint32_t>(192 - x / 4);
+      picture.Set(middle + x, row + y, red << 16 | green << 8 | 255);
+    }
+  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Draw(picture, &scene);
+  const int before = scene.Luma(middle + 40, row);
+  const int64_t levels[10] = {100};
+  TeethWhiten_SetLevels(scene.context(), levels);
+  ASSERT_EQ(TeethWhiten_Process(scene.context(), scene.image(), scene.image()), kOk);
+  EXPECT_GT(scene.Luma(middle + 40, row), before + 5);
+  for (int x = -50; x < 50; ++x) EXPECT_NEAR(scene.Luma(middle + x, row), scene.Luma(middle + x + 1, row), 8) << x;
+}
+
 // Pixels are counted at half the picture's size.
 TEST(Shine, HighlightsOfNinePixelsStayAndOfTenGo) {
   DrawnPicture picture(1024, 1024);

@@ -27,14 +27,19 @@ struct Change {
   int32_t luma, chroma;
 };
 
-// The yellower a pixel, the more it changes.
+// How much lighter a pixel gets: the more, the yellower it is, and in blue light the bluer. Without steps, which would
+// show as blocks on teeth.
+int32_t LightFactor(int32_t u) {
+  if (u <= 130) return std::min(2 * (130 - u), 60);
+  return u <= 160 ? (u - 130) >> 2 : std::min(u - 153, 40);
+}
+
 Change ChangeOf(int32_t y, int32_t u, int32_t v, int32_t strength) {
-  const int32_t factor = u <= 130 ? std::min(2 * (130 - u), 60) : u <= 160 ? (u - 130) >> 2 : 40;
   int32_t chroma = u <= 128 ? (strength * (128 - u)) >> 15 : (strength * (u - 128)) >> 19;
   if (v >= 171) chroma >>= 2;
   if (v - y >= 70) chroma >>= 2;
   if (chroma > 40) chroma = 40 + ((chroma - 40) >> 4);
-  return {(strength * factor) >> 16, chroma};
+  return {(strength * LightFactor(u)) >> 16, chroma};
 }
 
 void Add(uint8_t* sample, int32_t change) { *sample = static_cast<uint8_t>(std::clamp(*sample + change, 0, 255)); }
