@@ -86,7 +86,11 @@ Result Deblemish_Process(CorvaneContext* context, const EngineImage* source, con
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->face_landmarks[i].count != kLandmarks) continue;
-    if (const BK_Plane* mask = masks.Of(i)) outcome.Add(Deblemish_ProcessFace(context, from, *mask, i, to));
+    // A single face's forehead may lie behind hair, apart from the rest.
+    const BK_Plane* mask = &context->skin_mask;
+    if (context->face_count > 1) result = masks.Of(i, &mask);
+    if (result != kOk) return result;
+    if (mask != nullptr) outcome.Add(Deblemish_ProcessFace(context, from, *mask, i, to));
   }
   return outcome.result();
 }

@@ -43,7 +43,9 @@ Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, con
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->antishine.levels[i] < 1) continue;
-    const BK_Plane* mask = masks.Of(i);
+    const BK_Plane* mask;
+    result = masks.Of(i, &mask);
+    if (result != kOk) return result;
     if (mask == nullptr) continue;
     const bool has_points = context->face_landmarks != nullptr && context->face_landmarks[i].count == kLandmarks;
     outcome.Add(shine::AntiShine_ProcessFace(context->mem_mgr, to, *mask,
