@@ -305,7 +305,7 @@ TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
   }
 }
 
-TEST(SkinFaces, FacesMayReachOutOfTheFrame) {
+TEST(SkinFacesSlow, FacesMayReachOutOfTheFrame) {
   for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV})
     for (const auto& [x, y] : {std::pair{-190, 20}, {330, 20}, {60, -190}, {60, 150}, {-150, -150}, {350, 180}}) {
       DrawnPicture picture(642, 482);
@@ -336,7 +336,7 @@ TEST(SkinFaces, WithoutLevelsNothingHappens) {
 }
 
 // At every single allocation in turn.
-TEST(SkinFaces, MemoryMayRunOut) {
+TEST(SkinFacesSlow, MemoryMayRunOut) {
   DrawnPicture picture(640, 480);
   picture.AddFace(64, 0, 1);
   AddTexture(&picture, 5);

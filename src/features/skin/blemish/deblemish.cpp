@@ -4,6 +4,7 @@
 
 #include "features/skin/blemish/fill.h"
 #include "features/skin/face_masks.h"
+#include "features/skin/open_pictures.h"
 #include "kit/corvane/corvane.h"
 #include "kit/corvane/outcome.h"
 
@@ -73,12 +74,9 @@ Result Deblemish_SetQuickMode(CorvaneContext* context, int64_t flag) {
 Result Deblemish_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
   if (context == nullptr || source == nullptr) return kErrorInvalidArgument;
   if (destination == nullptr) return kErrorNoDestination;
-  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
-  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
-  if (from.format != to.format) return kErrorUnsupportedFormat;
-  if (context->face_landmarks == nullptr) return kErrorNoLandmarks;
-  Result result = BK_NormalizeImage(&from);
-  if (result == kOk) result = BK_NormalizeImage(&to);
+  BK_Image from, to;
+  Result result = skin::OpenPictures(source, destination, &from, &to);
+  if (result == kOk && context->face_landmarks == nullptr) result = kErrorNoLandmarks;
   if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
   if (result != kOk) return result;
 

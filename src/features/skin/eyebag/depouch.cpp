@@ -4,6 +4,7 @@
 #include "features/skin/eyebag/lift.h"
 #include "features/skin/eyebag/pyramid_smooth.h"
 #include "features/skin/eyebag/silkworm.h"
+#include "features/skin/open_pictures.h"
 #include "kit/corvane/outcome.h"
 
 using namespace depouch;
@@ -17,11 +18,8 @@ constexpr VersionInfo kSilkwormVersion = {0, 1, 0, 2, "LyingSilkworm 1.0.0.2", "
 template <typename Treat>
 Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImage* source,
                 const EngineImage* destination, Treat&& treat) {
-  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
-  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
-  if (from.format != to.format) return kErrorUnsupportedFormat;
-  Result result = BK_NormalizeImage(&from);
-  if (result == kOk) result = BK_NormalizeImage(&to);
+  BK_Image from, to;
+  Result result = skin::OpenPictures(source, destination, &from, &to);
   if (result == kOk) result = BK_CopyImage(&from, &to);
   if (result != kOk) return result;
   if (context->face_landmarks == nullptr) return kErrorNoLandmarks;

@@ -1,6 +1,7 @@
 #include "features/skin/shine/anti_shine.h"
 
 #include "features/skin/face_masks.h"
+#include "features/skin/open_pictures.h"
 #include "features/skin/shine/highlights.h"
 #include "kit/corvane/outcome.h"
 
@@ -28,11 +29,8 @@ Result AntiShine_SetStrength(CorvaneContext* context, int64_t strength) {
 Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
   if (context == nullptr || source == nullptr || destination == nullptr || context->antishine.levels == nullptr)
     return kErrorInvalidArgument;
-  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
-  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
-  if (from.format != to.format) return kErrorUnsupportedFormat;
-  Result result = BK_NormalizeImage(&from);
-  if (result == kOk) result = BK_NormalizeImage(&to);
+  BK_Image from, to;
+  Result result = skin::OpenPictures(source, destination, &from, &to);
   if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
   if (result != kOk) return result;
   if (context->work_scale < 1) return kErrorNoRegion;

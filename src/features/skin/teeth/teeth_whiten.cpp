@@ -1,5 +1,6 @@
 #include "features/skin/teeth/teeth_whiten.h"
 
+#include "features/skin/open_pictures.h"
 #include "features/skin/teeth/teeth_mask.h"
 #include "kit/corvane/outcome.h"
 
@@ -21,12 +22,9 @@ Result TeethWhiten_SetLevels(CorvaneContext* context, const int64_t* levels) {
 Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
   if (context == nullptr || source == nullptr || destination == nullptr || context->teeth.levels == nullptr)
     return kErrorInvalidArgument;
-  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
-  if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
-  if (from.format != to.format) return kErrorUnsupportedFormat;
-  if (context->face_landmarks == nullptr) return kErrorNoLandmarks;
-  Result result = BK_NormalizeImage(&from);
-  if (result == kOk) result = BK_NormalizeImage(&to);
+  BK_Image from, to;
+  Result result = skin::OpenPictures(source, destination, &from, &to);
+  if (result == kOk && context->face_landmarks == nullptr) result = kErrorNoLandmarks;
   if (result != kOk) return result;
 
   corvane::Outcome outcome;
