@@ -145,7 +145,19 @@ void LimitSpecks(const BK_Buffer& detail, const BK_Plane& region) {
   });
 }
 
-// Draws the region's broad brightness towards `reference`.
+// Draws the luma of a highlight towards `reference`. The outermost pixels of its box stay.
+void PullLuma(const BK_Plane& luma, const BK_Plane& region, uint8_t label, const BK_Plane& weight, int64_t level,
+              int32_t reference) {
+  for (int64_t y = 1; y < region.height - 1; ++y)
+    for (int64_t x = 1; x < region.width - 1; ++x) {
+      if (At(region, x, y) != label) continue;
+      uint8_t& c = At(luma, x, y);
+      const int64_t t = (c * (At(weight, x, y) * (level * 65536 / 100) >> 16)) >> 8;
+      c = static_cast<uint8_t>((c * (256 - t) + reference * t) >> 8);
+    }
+}
+
+// Draws the region's broad brightness towards `reference`, and its colour towards that of its rim.
 Result TreatRegion(const Face& face, const Region& highlight, int32_t reference) {
   BK_Rect box = highlight.box;
   const uint8_t label = At(*face.labels, *highlight.first);
@@ -172,14 +184,7 @@ Result TreatRegion(const Face& face, const Region& highlight, int32_t reference)
   OwnedPlane weight(face.memory, luma.width, luma.height);
   if (!weight) return kErrorNoMemory;
   FillWeights(face, box, weight.get());
-  for (int64_t y = 1; y < region.height - 1; ++y)
-    for (int64_t x = 1; x < region.width - 1; ++x) {
-      if (At(region, x, y) != label) continue;
-      uint8_t& c = At(luma, x, y);
-      const int64_t t = (c * (At(*weight, x, y) * (face.level * 65536 / 100) >> 16)) >> 8;
-      c = static_cast<uint8_t>((c * (256 - t) + reference * t) >> 8);
-    }
-
+  PullLuma(luma, region, label, *weight, face.level, reference);
   if (region.width * region.height > 100 && pyramid.plane_count == 3) {
     for (int p = 1; p < 3; ++p) {
       const BK_Buffer level = BK_PyrLevelView(&pyramid.planes[p].base[0]);

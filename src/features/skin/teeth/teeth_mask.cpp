@@ -5,7 +5,7 @@
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "kit/convert.h"
-#include "kit/guided_filter.h"
+#include "kit/corvane/landmark_masks.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
 #include "platform/saturate.h"
@@ -36,6 +36,21 @@ int32_t TeethWhiten_ReduceFactor(int64_t width, int64_t height) {
   int32_t factor = 1;
   while (factor < 4 && width * height / (factor * factor) > 655360) factor *= 2;
   return factor;
+}
+
+// Green to red in the crop, reduced by `factor`.
+Result FillRatios(TMemHandle memory, const BK_Image& image, const BK_Rect& crop, int32_t factor, BK_Plane* ratio) {
+  const int32_t width = static_cast<int32_t>(ratio->width), height = static_cast<int32_t>(ratio->height);
+  OwnedImage reduced(memory, BK_FMT_YUV, width, height);
+  if (!reduced) return kErrorNoMemory;
+  BK_Image view = image;
+  BK_OffsetImage(&view, crop.left, crop.top);
+  view.width = width * factor;
+  view.height = height * factor;
+  BK_DownscaleImage(&view, reduced.get(), factor, factor);
+  BK_GreenRedRatioMap(reduced->buffer, reduced->pitch[0], ratio->data, static_cast<int32_t>(ratio->pitch),
+                      static_cast<uint32_t>(width), height);
+  return kOk;
 }
 
 // The open mouth, drawn by the inner lips. Large ones get a soft rim.
@@ -104,17 +119,10 @@ Result TeethWhiten_BuildMask(TMemHandle memory, const BK_Image& image, const int
                         std::min(box.right + dx / 2, width - 1), std::min(box.bottom + dy / 2, height - 1)};
   if (dx <= 0 || dy <= 0 || wide.right <= wide.left || wide.bottom - wide.top < 2) return kOk;
 
-  OwnedImage reduced(memory, BK_FMT_YUV, width, height);
   OwnedPlane ratio(memory, width, height), mouth(memory, width, height), mask(memory, width, height);
-  if (!reduced || !ratio || !mouth || !mask) return kErrorNoMemory;
-  BK_Image view = image;
-  BK_OffsetImage(&view, crop.left, crop.top);
-  view.width = width * factor;
-  view.height = height * factor;
-  BK_DownscaleImage(&view, reduced.get(), factor, factor);
-  BK_GreenRedRatioMap(reduced->buffer, reduced->pitch[0], ratio->data, static_cast<int32_t>(ratio->pitch),
-                      static_cast<uint32_t>(width), height);
-  Result result = DrawMouth(memory, landmarks, crop, factor, mouth.get());
+  if (!ratio || !mouth || !mask) return kErrorNoMemory;
+  Result result = FillRatios(memory, image, crop, factor, ratio.get());
+  if (result == kOk) result = DrawMouth(memory, landmarks, crop, factor, mouth.get());
   if (result != kOk) return result;
 
   const int32_t threshold = ToothThreshold(*ratio, *mouth);
@@ -123,10 +131,7 @@ Result TeethWhiten_BuildMask(TMemHandle memory, const BK_Image& image, const int
     const uint8_t value = At(*ratio, x, y);
     pixel = inside && At(*mouth, x, y) != 0 && value >= threshold ? value / 2 : 0;
   });
-  BK_Image guide = {}, soft = {};
-  BK_PlaneAsGrayImage(ratio.get(), &guide);
-  BK_PlaneAsGrayImage(mask.get(), &soft);
-  result = BK_GuidedFilter(memory, &guide, &soft, &soft, 4, 2, 0.04f);
+  result = corvane::FollowEdges(memory, *ratio, mask.get(), 4, 2, 0.04f);
   if (result != kOk) return result;
   ForPixels(*mask, [&](uint8_t& pixel, int32_t x, int32_t y) {
     pixel = static_cast<uint8_t>(At(*mouth, x, y) != 0 ? std::min(2 * pixel, 255) : pixel % 10);
