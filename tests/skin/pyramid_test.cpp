@@ -3,6 +3,7 @@
 
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/laplacian.h"
+#include "kit/mask.h"
 #include "tests/skin/planes.h"
 
 TEST(SkinPyramid, HaarThereAndBackIsTheIdentity) {
@@ -49,5 +50,18 @@ TEST(SkinPyramid, LaplacianMergeGivesTheInputBack) {
     for (int y = 0; y < 75; ++y)
       for (int x = 0; x < width; ++x) wrong += out.at(x, y) != source.at(x, y);
     EXPECT_EQ(wrong, 0);
+  }
+}
+
+// Were it none or two levels, smoothing would put grain on even skin.
+TEST(SkinPyramid, LaplacianMergePassesOneLevelOn) {
+  for (const int value : {100, 101}) {
+    const TestPlane source(38, 21, value);
+    TestPlane out(38, 21, 0, 0);
+    SkinSoftenLaplacianLevel level;
+    ASSERT_EQ(SkinSoften_LaplacianSplit(nullptr, source.get(), &level), kOk);
+    BK_PlaneFill(level.low.get(), static_cast<uint8_t>(value + 1));
+    ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 100, out.get()), kOk);
+    EXPECT_TRUE(out == TestPlane(38, 21, value + 1, 0));
   }
 }

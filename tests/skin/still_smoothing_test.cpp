@@ -39,7 +39,7 @@ TEST(SkinStillSmoothingSlow, LeavesPoresAndTakesBlotches) {
       scene.SetLuma(luma);
       const int64_t level = i == 0 ? 15 : i == 1 ? 30 : 100;
       Smooth(&scene, scene.ContextWithSkin(255), &level);
-      EXPECT_NEAR(ShareLeft(field, scene.LumaCopy()), row.share[i], 0.08) << "size " << row.size << " level " << level;
+      EXPECT_NEAR(ShareLeft(field, scene.LumaCopy()), row.share[i], 0.061) << "size " << row.size << " level " << level;
     }
   }
 }

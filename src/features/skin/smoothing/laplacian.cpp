@@ -14,37 +14,41 @@ namespace skin_soften {
 namespace HWY_NAMESPACE {
 
 // One blurred sample around each odd column. `row` has 2 * width entries.
-void ReduceRow(const uint8_t* row, int64_t width, uint8_t* out) {
+void ReduceRow(const uint8_t* row, int64_t width, uint16_t* out) {
   for (int64_t x = 0; x + 1 < width; ++x)
-    out[x] = static_cast<uint8_t>((row[2 * x] + 2 * row[2 * x + 1] + row[2 * x + 2] + 2) >> 2);
+    out[x] = static_cast<uint16_t>(row[2 * x] + 2 * row[2 * x + 1] + row[2 * x + 2]);
   const uint8_t* last = row + 2 * (width - 1);
-  out[width - 1] = static_cast<uint8_t>((2 * last[0] + 2 * last[1] + 2) >> 2);
+  out[width - 1] = static_cast<uint16_t>(2 * last[0] + 2 * last[1]);
 }
 
-void BlurRows(const uint8_t* above, const uint8_t* middle, const uint8_t* below, int64_t width, uint8_t* out) {
-  for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>((above[x] + 2 * middle[x] + below[x] + 2) >> 2);
+void BlurRows(const uint16_t* above, const uint16_t* middle, const uint16_t* below, int64_t width, uint8_t* out) {
+  for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>((above[x] + 2 * middle[x] + below[x] + 8) >> 4);
 }
 
-// Twice the width at half the brightness: samples land on odd columns, even ones lie between two.
-void ExpandRow(const uint8_t* row, int64_t width, uint8_t* out) {
-  out[0] = out[1] = static_cast<uint8_t>((row[0] + 1) >> 1);
+// Twice the width and brightness: samples land on odd columns, even ones lie between two.
+void ExpandRow(const uint8_t* row, int64_t width, uint16_t* out) {
+  out[0] = out[1] = static_cast<uint16_t>(2 * row[0]);
   for (int64_t x = 1; x < width; ++x) {
-    out[2 * x] = static_cast<uint8_t>((row[x - 1] + row[x] + 2) >> 2);
-    out[2 * x + 1] = static_cast<uint8_t>((row[x] + 1) >> 1);
+    out[2 * x] = static_cast<uint16_t>(row[x - 1] + row[x]);
+    out[2 * x + 1] = static_cast<uint16_t>(2 * row[x]);
   }
 }
 
-void SubtractRows(const uint8_t* source, const uint8_t* above, const uint8_t* below, int64_t width, int8_t* detail) {
+// Rounded once and at the end: else a small change of the half-size plane comes out as none or as twice as much, which
+// shows as grain.
+HWY_INLINE int32_t Expanded(uint16_t above, uint16_t below) { return (above + below + 2) >> 2; }
+
+void SubtractRows(const uint8_t* source, const uint16_t* above, const uint16_t* below, int64_t width, int8_t* detail) {
   for (int64_t x = 0; x < width; ++x) {
-    const int32_t difference = source[x] - std::min(above[x] + below[x], 255);
+    const int32_t difference = source[x] - Expanded(above[x], below[x]);
     detail[x] = static_cast<int8_t>(std::clamp(difference, -128, 127));
   }
 }
 
-void AddRows(const int8_t* detail, const uint8_t* above, const uint8_t* below, int64_t width, int32_t gain,
+void AddRows(const int8_t* detail, const uint16_t* above, const uint16_t* below, int64_t width, int32_t gain,
              uint8_t* out) {
   for (int64_t x = 0; x < width; ++x) {
-    const int32_t sum = std::min(above[x] + below[x], 255) + ((detail[x] * gain + 128) >> 8);
+    const int32_t sum = Expanded(above[x], below[x]) + ((detail[x] * gain + 128) >> 8);
     out[x] = static_cast<uint8_t>(std::clamp(sum, 0, 255));
   }
 }
@@ -63,12 +67,12 @@ HWY_EXPORT(ExpandRow);
 HWY_EXPORT(SubtractRows);
 HWY_EXPORT(AddRows);
 
-// Runs use(y, above, below) for every row of twice the height: the enlarged plane's row is the sum of these two.
+// Runs use(y, above, below) for every row of twice the height, with the two rows that it lies between.
 template <typename Use>
 Result ForExpandedRows(TMemHandle memory, const BK_Plane& half, int64_t height, Use&& use) {
-  MemBlock<uint8_t> block(memory, 4 * half.width);
+  MemBlock<uint16_t> block(memory, 4 * half.width);
   if (!block) return kErrorNoMemory;
-  uint8_t *previous = block.get(), *current = previous + 2 * half.width;
+  uint16_t *previous = block.get(), *current = previous + 2 * half.width;
   for (int64_t y = 0; y < half.height; ++y) {
     HWY_DYNAMIC_DISPATCH(ExpandRow)(half.data + y * half.pitch, half.width, current);
     use(2 * y, y > 0 ? previous : current, current);
@@ -86,30 +90,28 @@ using namespace skin_soften;
 Result SkinSoften_PyrDown(TMemHandle memory, const BK_Plane* source, BK_Plane* half) {
   const int64_t width = (source->width + 1) / 2, height = (source->height + 1) / 2;
   if (half->width != width || half->height != height) return kErrorInvalidArgument;
-  MemBlock<uint8_t> block(memory, 5 * width);  // a source row of even length, and three reduced rows
-  if (!block) return kErrorNoMemory;
-  uint8_t* padded = block.get();
-  const auto reduce = [&](int64_t y, uint8_t* out) {
+  MemBlock<uint8_t> padded(memory, 2 * width);  // a source row of even length
+  MemBlock<uint16_t> reduced(memory, 3 * width);
+  if (!padded || !reduced) return kErrorNoMemory;
+  const auto reduce = [&](int64_t y, uint16_t* out) {
     const uint8_t* row = source->data + std::min(y, source->height - 1) * source->pitch;
     if ((source->width & 1) != 0) {
-      std::copy_n(row, source->width, padded);
+      std::copy_n(row, source->width, padded.get());
       padded[source->width] = row[source->width - 1];
-      row = padded;
+      row = padded.get();
     }
     HWY_DYNAMIC_DISPATCH(ReduceRow)(row, width, out);
   };
 
-  uint8_t *above = padded + 2 * width, *middle = above + width, *below = middle + width;
+  uint16_t *above = reduced.get(), *middle = above + width, *below = middle + width;
   reduce(0, above);
   for (int64_t y = 0; y < height; ++y) {
     reduce(2 * y + 1, middle);
-    const bool last = y + 1 == height;  // the row below mirrors the one above
-    if (!last) reduce(2 * y + 2, below);
-    uint8_t* out = half->data + y * half->pitch;
-    if (last)
-      for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>((2 * above[x] + 2 * middle[x] + 2) >> 2);
-    else
-      HWY_DYNAMIC_DISPATCH(BlurRows)(above, middle, below, width, out);
+    if (y + 1 < height)
+      reduce(2 * y + 2, below);
+    else  // mirrored
+      std::copy_n(above, width, below);
+    HWY_DYNAMIC_DISPATCH(BlurRows)(above, middle, below, width, half->data + y * half->pitch);
     std::swap(above, below);
   }
   return kOk;
@@ -123,7 +125,7 @@ Result SkinSoften_LaplacianSplit(TMemHandle memory, const BK_Plane* source, Skin
   if (const Result result = SkinSoften_PyrDown(memory, source, level->low.get())) return result;
   const BK_Buffer& detail = *level->detail;
   return ForExpandedRows(memory, *level->low, source->height,
-                         [&](int64_t y, const uint8_t* above, const uint8_t* below) {
+                         [&](int64_t y, const uint16_t* above, const uint16_t* below) {
                            HWY_DYNAMIC_DISPATCH(SubtractRows)
                            (source->data + y * source->pitch, above, below, source->width,
                             reinterpret_cast<int8_t*>(detail.data) + y * detail.stride);
@@ -135,7 +137,7 @@ Result SkinSoften_LaplacianMerge(TMemHandle memory, const SkinSoftenLaplacianLev
   const BK_Buffer& detail = *level->detail;
   if (out->width != detail.width || out->height != detail.height) return kErrorInvalidArgument;
   const int32_t gain = static_cast<int32_t>(detail_gain * 256 / 100);
-  return ForExpandedRows(memory, *level->low, out->height, [&](int64_t y, const uint8_t* above, const uint8_t* below) {
+  return ForExpandedRows(memory, *level->low, out->height, [&](int64_t y, const uint16_t* above, const uint16_t* below) {
     HWY_DYNAMIC_DISPATCH(AddRows)
     (reinterpret_cast<const int8_t*>(detail.data) + y * detail.stride, above, below, out->width, gain,
      out->data + y * out->pitch);
