@@ -137,10 +137,11 @@ Result SkinSoften_LaplacianMerge(TMemHandle memory, const SkinSoftenLaplacianLev
   const BK_Buffer& detail = *level->detail;
   if (out->width != detail.width || out->height != detail.height) return kErrorInvalidArgument;
   const int32_t gain = static_cast<int32_t>(detail_gain * 256 / 100);
-  return ForExpandedRows(memory, *level->low, out->height, [&](int64_t y, const uint16_t* above, const uint16_t* below) {
-    HWY_DYNAMIC_DISPATCH(AddRows)
-    (reinterpret_cast<const int8_t*>(detail.data) + y * detail.stride, above, below, out->width, gain,
-     out->data + y * out->pitch);
-  });
+  return ForExpandedRows(memory, *level->low, out->height,
+                         [&](int64_t y, const uint16_t* above, const uint16_t* below) {
+                           HWY_DYNAMIC_DISPATCH(AddRows)
+                           (reinterpret_cast<const int8_t*>(detail.data) + y * detail.stride, above, below, out->width,
+                            gain, out->data + y * out->pitch);
+                         });
 }
 #endif
