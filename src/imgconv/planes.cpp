@@ -120,63 +120,91 @@ void ToFullChroma(const ImageDesc& source, const ImageDesc& destination) {
     }
 }
 
-}  // namespace
+void RepackRows(const Pair& pair, const ImageDesc& source, const ImageDesc& destination) {
+  const RepackRow repack = FindRepackRow(FindLayout(pair.from)->order, FindLayout(pair.to)->order);
+  for (int64_t y = 0; y < destination.height; ++y)
+    repack(At(source, 0, y, 0), At(destination, 0, y, 0), destination.width, 255);
+}
 
-int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha) {
+// The pixels of a picture that a pair converts.
+struct Extent {
+  int64_t width, height;
+};
+Extent ExtentOf(const Pair& pair, const ImageDesc& destination) {
+  return {pair.all_columns ? destination.width : destination.width & ~1,
+          pair.row_pairs ? destination.height & ~1 : destination.height};
+}
+
+// Where luma row y finds its chroma.
+int64_t ChromaRowFor(const Pair& pair, const Layout& from, const ImageDesc& destination, int64_t y) {
+  if (from.down == 1) return std::min(y / 2, destination.height / int64_t{2} - 1);
+  return pair.row_pairs ? y & ~int64_t{1} : y;
+}
+
+void RowsToRgb(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha) {
   const Layout &from = *FindLayout(pair.from), &to = *FindLayout(pair.to);
-  const int64_t width = pair.all_columns ? destination.width : destination.width & ~1;
-  const int64_t height = pair.row_pairs ? destination.height & ~1 : destination.height;
-  const auto to_rgb_form = static_cast<ToRgbForm>(pair.form);
-  const auto to_yuv_form = static_cast<ToYuvForm>(pair.form);
-
-  if (pair.kind == Kind::kQuarter) return CVT_QuarterChroma(source, destination);
-  if (pair.to == kFormatYvu444) {
-    ToFullChroma(source, destination);
-    return 0;
-  }
-  if (pair.kind == Kind::kRepack) {
-    const RepackRow repack = FindRepackRow(from.order, to.order);
-    for (int64_t y = 0; y < height; ++y) repack(At(source, 0, y, 0), At(destination, 0, y, 0), width, 255);
-    return 0;
-  }
-
-  const ToRgbRow to_rgb = pair.kind == Kind::kToRgb ? FindToRgbRow(to_rgb_form, to.order) : nullptr;
-  const ToYuvRow to_yuv = pair.kind == Kind::kToYuv ? FindToYuvRow(to_yuv_form, from.order) : nullptr;
-  // A caller's 4:2:0 picture has height / 2 rows of chroma. Those made from RGB serve an odd last row, too.
-  const int64_t chroma_rows = to_yuv != nullptr ? (height + 1) / 2 : destination.height / 2;
-  const int64_t single = to_yuv_form == ToYuvForm::kFloat ? (width - 1) / 8 * 8 : 0;
-  // Between formats with a luma plane of their own that plane goes in one piece.
-  const bool has_luma = pair.kind == Kind::kRelay && from.pixel_bytes == 1 && to.pixel_bytes == 1;
-  if (has_luma)
-    CopyPlane(source.plane[0], source.pitch[0], destination.plane[0], destination.pitch[0], {width, height});
+  const ToRgbRow to_rgb = FindToRgbRow(static_cast<ToRgbForm>(pair.form), to.order);
+  const Extent all = ExtentOf(pair, destination);
   Scratch scratch;
-  for (int64_t y = 0; y < height; ++y) {
-    const int64_t read_row = from.down == 1   ? std::min(y / 2, destination.height / int64_t{2} - 1)
-                             : pair.row_pairs ? y & ~int64_t{1}
-                                              : y;
+  const Room room = {scratch.y, scratch.u, scratch.v};
+  for (int64_t y = 0; y < all.height; ++y) {
+    const int64_t chroma_row = ChromaRowFor(pair, from, destination, y);
+    for (int64_t x = 0; x < all.width; x += kPiece) {
+      const int64_t pixels = std::min(kPiece, all.width - x);
+      const Samples samples = Read(from, source, y, chroma_row, x, pixels, room, &scratch);
+      to_rgb(samples.y, samples.u, samples.v, At(destination, 0, y, x * to.pixel_bytes), pixels, alpha);
+    }
+  }
+}
+
+// From RGB or another YUV format.
+void RowsToYuv(const Pair& pair, const ImageDesc& source, const ImageDesc& destination) {
+  const Layout &from = *FindLayout(pair.from), &to = *FindLayout(pair.to);
+  const auto form = static_cast<ToYuvForm>(pair.form);
+  const ToYuvRow to_yuv = pair.kind == Kind::kToYuv ? FindToYuvRow(form, from.order) : nullptr;
+  const Extent all = ExtentOf(pair, destination);
+  // A caller's 4:2:0 picture has height / 2 rows of chroma. Those made from RGB serve an odd last row, too.
+  const int64_t chroma_rows = to_yuv != nullptr ? (all.height + 1) / 2 : destination.height / 2;
+  const int64_t single = form == ToYuvForm::kFloat ? (all.width - 1) / 8 * 8 : 0;
+  // Between formats with a luma plane of their own that plane goes in one piece.
+  const bool has_luma = to_yuv == nullptr && from.pixel_bytes == 1 && to.pixel_bytes == 1;
+  if (has_luma)
+    CopyPlane(source.plane[0], source.pitch[0], destination.plane[0], destination.pitch[0], {all.width, all.height});
+  Scratch scratch;
+  for (int64_t y = 0; y < all.height; ++y) {
     int64_t write_row = to.down == 1 ? y / 2 : y;
     if (to.down == 1 && (y % 2 != 0 || write_row >= chroma_rows)) write_row = -1;  // no chroma on this row
     if (has_luma && write_row < 0) continue;
-    for (int64_t x = 0; x < width; x += kPiece) {
-      const int64_t pixels = std::min(kPiece, width - x);
-      if (to_rgb != nullptr) {
-        const Room room = {scratch.y, scratch.u, scratch.v};
-        const Samples samples = Read(from, source, y, read_row, x, pixels, room, &scratch);
-        to_rgb(samples.y, samples.u, samples.v, At(destination, 0, y, x * to.pixel_bytes), pixels, alpha);
-        continue;
-      }
+    const bool chroma = write_row >= 0;
+    const int64_t read_row = chroma ? ChromaRowFor(pair, from, destination, y) : -1;
+    for (int64_t x = 0; x < all.width; x += kPiece) {
+      const int64_t pixels = std::min(kPiece, all.width - x);
       const Room room = RoomIn(to, destination, y, write_row, x, &scratch);
       Samples samples = {room.y, room.u, room.v};
       if (to_yuv != nullptr) {
-        const bool chroma = write_row >= 0;
         to_yuv(At(source, 0, y, x * from.pixel_bytes), room.y, chroma ? room.u : nullptr, chroma ? room.v : nullptr,
                pixels, std::clamp<int64_t>(single - x, 0, pixels));
       } else {
-        samples = Read(from, source, y, write_row >= 0 ? read_row : -1, x, pixels, room, &scratch);
+        samples = Read(from, source, y, read_row, x, pixels, room, &scratch);
         if (has_luma) samples.y = room.y;  // there already
       }
       Write(to, destination, y, write_row, x, pixels, samples, &scratch);
     }
+  }
+}
+
+}  // namespace
+
+int32_t ConvertRows(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha) {
+  if (pair.kind == Kind::kQuarter) return CVT_QuarterChroma(source, destination);
+  if (pair.to == kFormatYvu444) {
+    ToFullChroma(source, destination);
+  } else if (pair.kind == Kind::kRepack) {
+    RepackRows(pair, source, destination);
+  } else if (pair.kind == Kind::kToRgb) {
+    RowsToRgb(pair, source, destination, alpha);
+  } else {
+    RowsToYuv(pair, source, destination);
   }
   return 0;
 }

@@ -73,61 +73,84 @@ Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, cons
   return 0;
 }
 
+namespace {
+
+// A cubic spline: each segment starts at a point with a tangent, and its parameter runs from 0 to 1.
+class Spline {
+ public:
+  Spline(TMemHandle memory, int64_t n) : memory_(memory), n_(n), room_(MemBlock<float>::Zeroed(memory, 8 * n)) {}
+
+  // The tangents follow from a smooth passage at the inner points.
+  Result Fit(const BK_Point* points) {
+    if (!room_) return kErrorNoMemory;
+    float *lower = Array(5), *diagonal = Array(6), *upper = Array(7), *ratio = Ratio();
+    for (int64_t i = 0; i < n_ - 1; ++i) {
+      const Vector chord = ToVector(points[i + 1]) - ToVector(points[i]);
+      Chord(0)[i] = chord.x;
+      Chord(1)[i] = chord.y;
+    }
+    const auto length = [this](int64_t i) { return Length({Chord(0)[i], Chord(1)[i]}); };
+    for (int64_t i = 1; i < n_ - 1; ++i) ratio[i - 1] = length(i) < kNothing ? 0 : length(i - 1) / length(i);
+    ratio[n_ - 2] = 1;
+    diagonal[0] = 2;
+    upper[0] = ratio[0];
+    for (int64_t i = 1; i < n_; ++i) lower[i] = 1;
+    for (int64_t i = 1; i < n_ - 1; ++i) {
+      diagonal[i] = 2 * ratio[i - 1] * (ratio[i - 1] + 1);
+      upper[i] = ratio[i - 1] * ratio[i - 1] * ratio[i];
+    }
+    diagonal[n_ - 1] = 2 * ratio[n_ - 2];
+    const BK_Tridiagonal matrix = {lower, diagonal, upper};
+    for (int axis = 0; axis < 2; ++axis) {
+      const float* chord = Chord(axis);
+      float* tangent = Tangent(axis);
+      tangent[0] = 3 * chord[0];
+      for (int64_t i = 1; i < n_ - 1; ++i) tangent[i] = 3 * (chord[i - 1] + ratio[i - 1] * ratio[i - 1] * chord[i]);
+      tangent[n_ - 1] = 3 * chord[n_ - 2];
+      if (const Result result = BK_SolveTridiagonal(memory_, tangent, n_, &matrix); result != 0) return result;
+    }
+    return 0;
+  }
+
+  // On segment i, which begins at `start`.
+  Vector At(int64_t i, Vector start, float t) const {
+    const Vector chord = {Chord(0)[i], Chord(1)[i]}, leave = {Tangent(0)[i], Tangent(1)[i]},
+                 arrive = Ratio()[i] * Vector{Tangent(0)[i + 1], Tangent(1)[i + 1]};
+    return start + t * t * (3 - 2 * t) * chord + t * (t - 1) * (t - 1) * leave + t * t * (t - 1) * arrive;
+  }
+
+ private:
+  float* Array(int64_t i) const { return room_.get() + i * n_; }
+  float* Chord(int axis) const { return Array(axis); }
+  float* Tangent(int axis) const { return Array(2 + axis); }
+  float* Ratio() const { return Array(4); }  // each chord's length in relation to the next one's
+
+  TMemHandle memory_;
+  int64_t n_;
+  MemBlock<float> room_;
+};
+
+}  // namespace
+
 Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out,
                             int64_t scale) {
   if (points == nullptr || out == nullptr || count < 2) return kErrorInvalidArgument;
   *out = {};
-  const int64_t n = count;
-  MemBlock<float> room = MemBlock<float>::Zeroed(memory, 8 * n);
-  if (!room) return kErrorNoMemory;
-  const auto array = [&](int64_t i) { return room.get() + i * n; };
-  float *dx = array(0), *dy = array(1), *tx = array(2), *ty = array(3), *ratio = array(4);
-  float *lower = array(5), *diagonal = array(6), *upper = array(7);
-
-  // Each chord's length in relation to the next one's; tangents follow from a smooth passage at the inner points.
-  const auto length = [&](int64_t i) { return Length({dx[i], dy[i]}); };
-  for (int64_t i = 0; i < n - 1; ++i) {
-    const Vector chord = ToVector(points[i + 1]) - ToVector(points[i]);
-    dx[i] = chord.x;
-    dy[i] = chord.y;
-  }
-  for (int64_t i = 1; i < n - 1; ++i) ratio[i - 1] = length(i) < kNothing ? 0 : length(i - 1) / length(i);
-  ratio[n - 2] = 1;
-  diagonal[0] = 2;
-  upper[0] = ratio[0];
-  for (int64_t i = 1; i < n; ++i) lower[i] = 1;
-  for (int64_t i = 1; i < n - 1; ++i) {
-    diagonal[i] = 2 * ratio[i - 1] * (ratio[i - 1] + 1);
-    upper[i] = ratio[i - 1] * ratio[i - 1] * ratio[i];
-  }
-  diagonal[n - 1] = 2 * ratio[n - 2];
-  const BK_Tridiagonal matrix = {lower, diagonal, upper};
-  for (int axis = 0; axis < 2; ++axis) {
-    const float* chord = axis == 0 ? dx : dy;
-    float* tangent = axis == 0 ? tx : ty;
-    tangent[0] = 3 * chord[0];
-    for (int64_t i = 1; i < n - 1; ++i) tangent[i] = 3 * (chord[i - 1] + ratio[i - 1] * ratio[i - 1] * chord[i]);
-    tangent[n - 1] = 3 * chord[n - 2];
-    if (const Result result = BK_SolveTridiagonal(memory, tangent, n, &matrix); result != 0) return result;
-  }
-
+  Spline spline(memory, count);
+  if (const Result result = spline.Fit(points); result != 0) return result;
   const auto steps_of = [points](int64_t i) { return std::max<int64_t>(Steps(points[i], points[i + 1]) / 4, 1); };
   int64_t total = 0;
-  for (int64_t i = 0; i < n - 1; ++i) total += steps_of(i) + 1;
+  for (int64_t i = 0; i < count - 1; ++i) total += steps_of(i) + 1;
   if (!Allocate(memory, total, out)) return kErrorNoMemory;
   const auto append = [&](Vector at) {
     const auto rounded = [scale](float v) { return SaturatingTruncate<int32_t>(v * static_cast<float>(scale) + 0.5f); };
     out->points[out->count++] = {rounded(at.x), rounded(at.y)};
   };
-  for (int64_t i = 0; i < n - 1; ++i) {
-    const Vector start = ToVector(points[i]), chord = {dx[i], dy[i]}, leave = {tx[i], ty[i]},
-                 arrive = ratio[i] * Vector{tx[i + 1], ty[i + 1]};
+  for (int64_t i = 0; i < count - 1; ++i) {
+    const Vector start = ToVector(points[i]);
     append(start);
     const int64_t steps = steps_of(i);
-    for (int64_t j = 1; j <= steps; ++j) {
-      const float t = static_cast<float>(j) / static_cast<float>(steps);
-      append(start + t * t * (3 - 2 * t) * chord + t * (t - 1) * (t - 1) * leave + t * t * (t - 1) * arrive);
-    }
+    for (int64_t j = 1; j <= steps; ++j) append(spline.At(i, start, static_cast<float>(j) / static_cast<float>(steps)));
   }
   return 0;
 }

@@ -94,6 +94,66 @@ int32_t StrongLevel(const int64_t histogram[257], int64_t samples, int64_t perce
   return -1;
 }
 
+struct Region {
+  const uint8_t* mask;  // null: everywhere
+  int64_t pitch, width, height;
+  bool Counts(int64_t x, int64_t y) const { return mask == nullptr || mask[y * pitch + x] == 255; }
+};
+
+// The magnitude that makes an edge, from every second sample of every second row.
+int64_t LowThreshold(const Gradients& gradients, const Region& region, int64_t max, int64_t percent, int64_t cap) {
+  int64_t histogram[257] = {}, samples = 0;
+  const int64_t scale = (1 << 24) / max;
+  for (int64_t y = 0; y + 1 < region.height; y += 2)
+    for (int64_t x = 0; x + 1 < region.width; x += 2) {
+      if (!region.Counts(x, y)) continue;
+      ++histogram[gradients.Magnitude(y * gradients.stride + x) * scale >> 16];
+      ++samples;
+    }
+  const int64_t threshold = StrongLevel(histogram, samples, percent) * max / 256;
+  return threshold < 50 ? 50 : std::min(threshold, cap);
+}
+
+// Marks the crests: strong ones, which go on the stack, as edges and weak ones as loose.
+Result MarkCrests(const Gradients& gradients, int64_t low, int64_t width, int64_t height, uint8_t* edges, int64_t pitch,
+                  Stack* strong) {
+  const int64_t high = low * 3 / 2;
+  for (int64_t y = 1; y <= height - 4; ++y) {
+    if (!strong->Reserve(width)) return kErrorNoMemory;
+    uint8_t* row = edges + y * pitch;
+    bool beside_strong = false;
+    for (int64_t x = 2; x <= width - 3; ++x) {
+      const int64_t at = y * gradients.stride + x;
+      const int32_t m = gradients.Magnitude(at);
+      if (m <= low || !gradients.IsCrest(at)) {
+        beside_strong = false;
+      } else if (m > high && !beside_strong && row[x - pitch] != kEdge) {
+        row[x] = kEdge;
+        strong->Push(y * pitch + x);
+        beside_strong = true;
+      } else {
+        row[x] = kLooseEdge;
+      }
+    }
+  }
+  return 0;
+}
+
+// What touches an edge becomes one.
+Result Connect(uint8_t* edges, int64_t pitch, Stack* strong) {
+  while (!strong->IsEmpty()) {
+    if (!strong->Reserve(8)) return kErrorNoMemory;
+    const int64_t at = strong->Pop();
+    for (int64_t dy = -pitch; dy <= pitch; dy += pitch)
+      for (int64_t dx = -1; dx <= 1; ++dx)
+        if (edges[at + dy + dx] == kLooseEdge) {
+          edges[at + dy + dx] = kEdge;
+          strong->Push(at + dy + dx);
+        }
+  }
+  return 0;
+}
+
 }  // namespace
 
 Result BK_DetectEdges(TMemHandle memory, const uint8_t* source, int64_t source_pitch, const uint8_t* mask,
@@ -107,49 +167,10 @@ Result BK_DetectEdges(TMemHandle memory, const uint8_t* source, int64_t source_p
   uint32_t max = 0;
   BK_SobelGradients(source, source_pitch, gradients.x.get(), gradients.y.get(), stride, nullptr, 0, width, height,
                     nullptr, &max, nullptr);
-  if (max == 0) return 0;
-
-  int64_t histogram[257] = {}, samples = 0;
-  const int64_t scale = (1 << 24) / max;
-  for (int64_t y = 0; y + 1 < height; y += 2)
-    for (int64_t x = 0; x + 1 < width; x += 2) {
-      if (mask != nullptr && mask[y * mask_pitch + x] != 255) continue;
-      ++histogram[gradients.Magnitude(y * stride + x) * scale >> 16];
-      ++samples;
-    }
-  const int64_t threshold = StrongLevel(histogram, samples, percent) * static_cast<int64_t>(max) / 256;
-  const int64_t low = threshold < 50 ? 50 : std::min(threshold, cap), high = low * 3 / 2;
-
-  if (width <= 4 || height <= 4) return 0;
+  if (max == 0 || width <= 4 || height <= 4) return 0;
+  const int64_t low = LowThreshold(gradients, {mask, mask_pitch, width, height}, max, percent, cap);
   Stack strong(memory, std::max<int64_t>(width * height / 10, 1024));
   if (!strong) return kErrorNoMemory;
-  for (int64_t y = 1; y <= height - 4; ++y) {
-    if (!strong.Reserve(width)) return kErrorNoMemory;
-    uint8_t* row = edges + y * edges_pitch;
-    bool beside_strong = false;
-    for (int64_t x = 2; x <= width - 3; ++x) {
-      const int64_t at = y * stride + x;
-      const int32_t m = gradients.Magnitude(at);
-      if (m <= low || !gradients.IsCrest(at)) {
-        beside_strong = false;
-      } else if (m > high && !beside_strong && row[x - edges_pitch] != kEdge) {
-        row[x] = kEdge;
-        strong.Push(y * edges_pitch + x);
-        beside_strong = true;
-      } else {
-        row[x] = kLooseEdge;
-      }
-    }
-  }
-  while (!strong.IsEmpty()) {
-    if (!strong.Reserve(8)) return kErrorNoMemory;
-    const int64_t at = strong.Pop();
-    for (int64_t dy = -edges_pitch; dy <= edges_pitch; dy += edges_pitch)
-      for (int64_t dx = -1; dx <= 1; ++dx)
-        if (edges[at + dy + dx] == kLooseEdge) {
-          edges[at + dy + dx] = kEdge;
-          strong.Push(at + dy + dx);
-        }
-  }
-  return 0;
+  const Result result = MarkCrests(gradients, low, width, height, edges, edges_pitch, &strong);
+  return result != 0 ? result : Connect(edges, edges_pitch, &strong);
 }

@@ -20,11 +20,15 @@ struct BK_LogTables {
   double fine[1025];      // log(1 + i / 2^22)
 };
 
+struct BK_SinTable {
+  uint16_t at[361];  // 1024 * sine of i quarter degrees; backwards, the cosine
+};
+
 // data/tables/fast_math.bin, made by tools/kit/fast_math_tables.py.
 struct Tables {
   BK_ExpTables exp;
   BK_LogTables log;
-  uint16_t sines[361];  // 1024 * sine of i quarter degrees; backwards, the cosine
+  BK_SinTable sine;
 };
 
 const Tables& TheTables() {
@@ -52,7 +56,7 @@ float Degrees(float radians) {
 
 float SineOf(float degrees) {
   const auto index = static_cast<int32_t>(degrees * 4 + 0.5);
-  return TheTables().sines[std::clamp(index, 0, 360)] * 0.0009765625f;
+  return TheTables().sine.at[std::clamp(index, 0, 360)] * 0.0009765625f;
 }
 
 }  // namespace
@@ -89,8 +93,8 @@ float BK_FastCos(float x) {
 }
 
 float BK_FastAcos(float v) {
-  const uint16_t* sines = TheTables().sines;
-  const auto cosine = [sines](int32_t i) -> int32_t { return sines[360 - i]; };
+  const BK_SinTable& sine = TheTables().sine;
+  const auto cosine = [&sine](int32_t i) -> int32_t { return sine.at[360 - i]; };
   const int32_t key = SaturatingTruncate<int32_t>(std::fabs(v) * 1024 + 0.5);
   const auto nearer = [&](int32_t i, int32_t j) { return cosine(i) - key > key - cosine(j) ? j : i; };
   int32_t low = 0, high = 359, index = -1;

@@ -18,6 +18,57 @@ void Pick(const BK_Image& image, int64_t step_x, int64_t step_y, int64_t width, 
   }
 }
 
+// How the input follows the guide at 1/s of the size: input = a * guide + b around every pixel, with a in 256ths.
+class Fit {
+ public:
+  Fit(TMemHandle memory, int32_t width, int32_t height, int32_t radius)
+      : a(memory, int64_t{width} * height),
+        b(memory, int64_t{width} * height),
+        memory_(memory),
+        width_(width),
+        height_(height),
+        radius_(radius) {}
+
+  Result Find(const BK_Image& guide, const BK_Image& in, int64_t step_x, int64_t step_y, float eps) {
+    const auto pitch = static_cast<int32_t>(BK_Align4(width_));
+    MemBlock<uint8_t> guide_mean(memory_, int64_t{pitch} * height_), in_mean(memory_, int64_t{pitch} * height_);
+    if (!guide_mean || !in_mean || !a || !b) return kErrorNoMemory;
+    Pick(guide, step_x, step_y, width_, height_, pitch, guide_mean.get());
+    Pick(in, step_x, step_y, width_, height_, pitch, in_mean.get());
+    const auto each_row = [&](auto row) {
+      for (int64_t y = 0; y < height_; ++y)
+        row(guide_mean.get() + y * pitch, in_mean.get() + y * pitch, a.get() + y * width_, b.get() + y * width_);
+    };
+    each_row([this](const uint8_t* i, const uint8_t* p, int32_t* ip, int32_t* ii) {
+      for (int64_t x = 0; x < width_; ++x) {
+        ip[x] = i[x] * p[x];
+        ii[x] = i[x] * i[x];
+      }
+    });
+    for (uint8_t* mean : {guide_mean.get(), in_mean.get()}) {
+      const Result result = BK_BoxMean8(memory_, mean, pitch, width_, height_, mean, radius_);
+      if (result != 0) return result;
+    }
+    if (const Result result = Smooth(); result != 0) return result;
+    each_row([this, eps](const uint8_t* i, const uint8_t* p, int32_t* slope, int32_t* offset) {
+      kit::FitLine(i, p, eps, width_, slope, offset);
+    });
+    return Smooth();
+  }
+
+  MemBlock<int32_t> a, b;
+
+ private:
+  Result Smooth() {
+    for (int32_t* map : {a.get(), b.get()})
+      if (const Result result = BK_BoxMean32(memory_, map, width_, height_, map, radius_); result != 0) return result;
+    return 0;
+  }
+
+  TMemHandle memory_;
+  int32_t width_, height_, radius_;
+};
+
 }  // namespace
 
 Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_Image* in, BK_Image* out, int32_t radius,
@@ -27,49 +78,20 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
     if (image->format != BK_FMT_GREY) return kErrorUnsupportedFormat;
   if (s < 1) return kErrorInvalidArgument;
   if (radius < s || radius < 1 || in->width <= 2 * radius + 1 || in->height <= 2 * radius + 1 || level <= 0) return 0;
-  const int32_t weight = level >= 100 ? 256 : level * 256 / 100;
   const int32_t width = std::min({guide->width, in->width, out->width});
   const int32_t height = std::min({guide->height, in->height, out->height});
-  const int32_t small_width = width / s, small_height = height / s, small_radius = radius / s;
+  const int32_t small_width = width / s, small_height = height / s;
   if (small_width < 1 || small_height < 1) return 0;
-  const auto pitch = static_cast<int32_t>(BK_Align4(small_width));
-  const int64_t bytes = int64_t{pitch} * small_height, count = int64_t{small_width} * small_height;
-  MemBlock<uint8_t> guide_mean(memory, bytes), in_mean(memory, bytes);
-  MemBlock<int32_t> a(memory, count), b(memory, count);
-  if (!guide_mean || !in_mean || !a || !b) return kErrorNoMemory;
-  const int32_t step_x = width / small_width, step_y = height / small_height;
-  Pick(*guide, step_x, step_y, small_width, small_height, pitch, guide_mean.get());
-  Pick(*in, step_x, step_y, small_width, small_height, pitch, in_mean.get());
-  for (int64_t y = 0; y < small_height; ++y) {
-    const uint8_t *i = guide_mean.get() + y * pitch, *p = in_mean.get() + y * pitch;
-    int32_t *ip = a.get() + y * small_width, *ii = b.get() + y * small_width;
-    for (int64_t x = 0; x < small_width; ++x) {
-      ip[x] = i[x] * p[x];
-      ii[x] = i[x] * i[x];
-    }
-  }
-  for (uint8_t* mean : {guide_mean.get(), in_mean.get()}) {
-    const Result result = BK_BoxMean8(memory, mean, pitch, small_width, small_height, mean, small_radius);
-    if (result != 0) return result;
-  }
-  const auto smooth = [&](int32_t* map) {
-    return BK_BoxMean32(memory, map, small_width, small_height, map, small_radius);
-  };
-  for (int32_t* map : {a.get(), b.get()})
-    if (const Result result = smooth(map); result != 0) return result;
-  for (int64_t y = 0; y < small_height; ++y) {
-    const uint8_t *i = guide_mean.get() + y * pitch, *p = in_mean.get() + y * pitch;
-    kit::FitLine(i, p, eps, small_width, a.get() + y * small_width, b.get() + y * small_width);
-  }
-  for (int32_t* map : {a.get(), b.get()})
-    if (const Result result = smooth(map); result != 0) return result;
+  Fit fit(memory, small_width, small_height, radius / s);
+  if (const Result result = fit.Find(*guide, *in, width / small_width, height / small_height, eps); result != 0)
+    return result;
   const kit::Pixels from = kit::PixelsOf(*guide), input = kit::PixelsOf(*in), to = kit::PixelsOf(*out);
   const int32_t scale_x = 256 * small_width / width, scale_y = 256 * small_height / height;
+  const int32_t weight = level >= 100 ? 256 : level * 256 / 100;
   for (int32_t y = 0; y < height; ++y) {
-    const uint8_t *i = from.plane[0] + y * from.pitch[0], *p = input.plane[0] + y * input.pitch[0];
-    uint8_t* q = to.plane[0] + y * to.pitch[0];
     const int64_t row = int64_t{y * scale_y >> 8} * small_width;
-    kit::FollowLine(a.get() + row, b.get() + row, scale_x, i, p, weight, width, q);
+    kit::FollowLine(fit.a.get() + row, fit.b.get() + row, scale_x, from.plane[0] + y * from.pitch[0],
+                    input.plane[0] + y * input.pitch[0], weight, width, to.plane[0] + y * to.pitch[0]);
   }
   return 0;
 }
