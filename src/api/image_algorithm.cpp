@@ -4,6 +4,7 @@
 
 #include "api/presets.h"
 #include "engine/log.h"
+#include "nn/gpu/picture_net.h"
 #include "platform/result.h"
 
 namespace {
@@ -23,6 +24,7 @@ int32_t Belvista_Image_Algorithm_Imp::Init() {
   if (initialised_) return kOk;
   InstallDefaultCallbacks();
   const int32_t result = faces_->Start();
+  if (result == kOk) device_ = nn::OpenDevice();  // or the first picture would wait for it
   initialised_ = result == kOk;
   return result;
 }
@@ -34,6 +36,7 @@ int32_t Belvista_Image_Algorithm_Imp::Uninit() {
   engine_ = nullptr;
   bridge_.Release();
   model_.reset();
+  device_.reset();
   faces_->Stop();
   std::lock_guard settings_lock(settings_mutex_);
   wanted_ = {};

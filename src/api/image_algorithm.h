@@ -42,6 +42,7 @@ class Belvista_Image_Algorithm_Imp final : public AlgorithmObject<Belvista_Image
   int32_t ProcessAcross(const ImageDesc& source, const ImageDesc& destination, uint32_t orientation, Plan* plan);
 
   std::unique_ptr<FaceAnalysis> faces_;
+  std::shared_ptr<const void> device_;  // of the networks, held open from Init to Uninit
   Bridge bridge_;
   MemBlock<uint8_t> model_;
   GlossTemplate gloss_work_ = {};  // three planes inside the model buffer

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <new>
+
+#include "nn/gpu/device/device.h"
 
 namespace nn {
 namespace {
@@ -31,6 +34,14 @@ NetImgInfCL Describe(const char* name, uint32_t type, int32_t channels, int32_t 
 }
 
 }  // namespace
+
+std::shared_ptr<const void> OpenDevice() {
+  try {
+    return nngpu::FindDevice(nngpu::Choice::kBest);
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
 
 void SetPictureNetDouble(PictureNetDouble stand_in) { g_double = stand_in; }
 

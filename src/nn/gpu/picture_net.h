@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 
 #include "nn/gpu/super_net_cl.h"
 #include "platform/result.h"
@@ -43,6 +44,10 @@ class PictureNet {
   PictureInput inputs_[kMaxInputs] = {};
   PictureOutput output_ = {};
 };
+
+// The device that networks run on, looked for now rather than with the first network: where a GPU's driver must be
+// loaded and tried, that takes a while. It stays open as long as somebody holds what comes back; null without memory.
+std::shared_ptr<const void> OpenDevice();
 
 // For tests: stands in for every network made while it is set; null ends it.
 using PictureNetDouble = Result (*)(int32_t width, int32_t height, const uint8_t* const* pictures, float* out);
