@@ -347,8 +347,10 @@ TEST(Interface, RefusesPicturesThatDoNotFit) {
   run.record.inputs[0].c = 3, run.record.inputs[0].w = 5;
   EXPECT_EQ(planes.Run(&run), 580u);
   SuperNetInf inf = Record(written);
-  inf.inputs[0].pixelMode = 8;  // writes four planes
-  EXPECT_EQ(TestNet(inf).Run(&run), 580u);
+  for (const uint32_t mode : {8u, 4u}) {  // write four planes, and one
+    inf.inputs[0].pixelMode = mode;
+    EXPECT_EQ(TestNet(inf).Run(&run), 580u);
+  }
   inf.inputs[0].pixelMode = 1, inf.inputs[0].meanShape = 1;  // accepted, but never run
   TestNet shaped(inf);
   ASSERT_EQ(shaped.code, 0u);

@@ -5,6 +5,7 @@
 
 namespace nncpu {
 
+constexpr float kNoAddend = -0.0f;                                                       // keeps the sign of a zero
 void AffineRun(const float* in, float* out, int64_t count, float factor, float addend);  // one rounding
 void AffineEach(const float* in, float* out, int64_t count, const float* factors, const float* addends);
 void AddRuns(const float* a, const float* b, float* out, int64_t count);

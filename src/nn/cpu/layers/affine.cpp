@@ -14,7 +14,7 @@ void Affine(const Tensor& in, const Tensor& out, const Values& factors, const fl
   }
   for (int64_t c = 0; c < in.c; ++c)
     AffineRun(in.data + c * in.pitch, out.data + c * out.pitch, in.pitch, factors.data[c],
-              addends != nullptr ? addends[c] : 0.0f);
+              addends != nullptr ? addends[c] : kNoAddend);
 }
 
 uint32_t CheckBn(const Layer& layer) {

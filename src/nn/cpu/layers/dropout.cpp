@@ -6,7 +6,7 @@ namespace {
 
 uint32_t Run(const Layer& layer) {
   const Tensor& t = *layer.out;
-  if (layer.Real(0) != 1.0f) AffineRun(t.data, t.data, t.Size(), layer.Real(0), 0.0f);
+  if (layer.Real(0) != 1.0f) AffineRun(t.data, t.data, t.Size(), layer.Real(0), kNoAddend);
   return 0;
 }
 

@@ -70,7 +70,7 @@ uint32_t PerChannel(const Layer& layer, bool multiply) {
   }
   for (int64_t c = 0; c < out.c; ++c)
     AffineRun(in.data + c * in.pitch, out.data + c * out.pitch, out.pitch, multiply ? values.data[c] : 1.0f,
-              multiply ? 0.0f : values.data[c]);
+              multiply ? kNoAddend : values.data[c]);
   return 0;
 }
 

@@ -52,8 +52,8 @@ uint32_t ReadPacked(const Layer& layer) {
   const NetImgInf& picture = *layer.picture;
   const Tensor& out = *layer.out;
   const nn::Packing* packing = nn::PackingOf(layer.pixelMode);
-  if (packing == nullptr) return 0;  // an unknown mode writes nothing
-  if (packing->planes > out.c) return 580;
+  if (packing == nullptr) return 0;          // an unknown mode writes nothing
+  if (packing->planes != out.c) return 580;  // planes left alone would hold an older tensor
   const uint8_t* pixels = static_cast<const uint8_t*>(picture.data);
   const int64_t width = picture.w, height = picture.h;
   if (width == out.w && height == out.h) return nn::UnpackPixels(*packing, pixels, out.Plane(), out.data, out.pitch), 0;

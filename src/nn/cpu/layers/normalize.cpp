@@ -58,7 +58,7 @@ uint32_t Run(const Layer& layer) {
       AddSquares(in.data + c * in.pitch, count, lane);
     }
     const float factor = factors[shared ? 0 : c] * OneOverLength(lane, eps);
-    AffineRun(in.data + c * in.pitch, out.data + c * out.pitch, count, factor, 0.0f);
+    AffineRun(in.data + c * in.pitch, out.data + c * out.pitch, count, factor, kNoAddend);
   }
   return 0;
 }
