@@ -125,11 +125,21 @@ TEST(GpuNumbers, LayersOfItsOwn) {
   EXPECT_EQ(normal[0], 10);
   EXPECT_NEAR(normal[4], 20 - 1.5f / std::sqrt(1.25f), 0.02);
   EXPECT_NEAR(normal[7], 20 + 1.5f / std::sqrt(1.25f), 0.02);
+  // Distances whose squares are no halves.
+  const nn::Floats far = RunOne(Writer::map(2, 2, 2), {7, 7, 7, 7, 0, 0, 1200, 1200}, instance);
+  EXPECT_NEAR(far[4], 19, 0.02);
+  EXPECT_NEAR(far[7], 21, 0.02);
   // Clamp to two limits, and a factor and an addend a channel.
   const auto clamp = [](Writer& net, nn::TensorRef x) {
     return net.counted({6, 3}), net.add(nn::kEltwise, {6}, {x}, {Writer::like(x)});
   };
   EXPECT_EQ(RunOne(Writer::map(1, 2, 4), eight, clamp), (nn::Floats{3, 3, 3, 4, 5, 6, 6, 6}));
+  // Of two inputs it reads the first; the activation behind it is not lost.
+  const auto clampRelu = [](Writer& net, nn::TensorRef x) {
+    net.counted({6, -3});
+    return net.relu(net.add(nn::kEltwise, {6}, {x, x}, {Writer::like(x)}));
+  };
+  EXPECT_EQ(RunOne(Writer::map(1, 1, 4), {-5, -1, 2, 7}, clampRelu), (nn::Floats{0, 0, 2, 6}));
   const auto weighted = [](Writer& net, nn::TensorRef x) {
     return net.counted({1, 2}), net.counted({0, 1}), net.add(nn::kEltwise, {7}, {x}, {Writer::like(x)});
   };
@@ -237,6 +247,28 @@ TEST(GpuInterface, ReadsPicturesAndWideRows) {
   run.record.inputs[0].elemType = 1;
   run.record.inputs[0].C = 1;  // would be read three bytes deep
   EXPECT_EQ(live.Run(&run), 0x1100244u);
+}
+
+// Such layers and inputs may stand in a network, but it does not run.
+TEST(GpuInterface, RunsEndWithTheCodeOfWhatCannotBeDone) {
+  const auto run = [](const nn::Written& written, uint32_t hasMean, uint32_t meanShape) {
+    SuperNetInfCL inf = GpuRecord(written);
+    const float mean[3] = {};
+    inf.inputs[0].hasMean = hasMean, inf.inputs[0].meanShape = meanShape, inf.inputs[0].mean = mean;
+    GpuNet live(inf);
+    EXPECT_EQ(live.code, 0u);
+    GpuRun pass(written);
+    return live.Run(&pass);
+  };
+  EXPECT_EQ(run(Small(), 1, 0), 0u);
+  EXPECT_EQ(run(Small(), 1, 1), 0x1101143u);
+  EXPECT_EQ(run(Small(), 2, 0), 0x1101144u);
+  for (const auto& [type, code] : {std::pair{2, 0u}, {3, 0x1100124u}}) {  // the border's value, and a mirror
+    Writer net(nn::Dialect::kGpu);
+    const nn::TensorRef x = net.input("data", 3, 8, 8);
+    net.output(net.conv(x, {.out = 1, .kernel = 3, .pad = 1, .padType = type}, nn::Floats(27, 1.0f)), "out");
+    EXPECT_EQ(run(net.finish(), 0, 0), code) << type;
+  }
 }
 
 TEST(GpuEngine, NetworksRunOnTwoThreads) {

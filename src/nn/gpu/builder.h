@@ -39,11 +39,12 @@ class Builder {
   const Layer& layer_;
 };
 
-// Copies a map with a border around it.
+// Copies a map with a border around it. Types 0 and 2 hold the value, 3 (a mirror) is refused, all others repeat the
+// edge.
 struct Border {
   int32_t top, left, type;
   float value;
 };
-void AddBorder(const Tensor& in, const Border& border, Object* from, Object* to, Extent size, Builder* builder);
+uint32_t AddBorder(const Tensor& in, const Border& border, Object* from, Object* to, Extent size, Builder* builder);
 
 }  // namespace nngpu

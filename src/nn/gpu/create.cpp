@@ -10,6 +10,8 @@
 namespace nngpu {
 namespace {
 
+constexpr uint32_t kNoMean = 0x1101143, kOddFlags = 0x1101144;
+
 uint32_t ReadWords(const SuperNetInfCL& inf, Net* net) {
   const char* why = nullptr;
   switch (nn::ReadDescription(inf.proto, inf.protoLen, nn::Dialect::kGpu, &net->words, &why)) {
@@ -62,14 +64,18 @@ uint32_t ReadInputs(const SuperNetInfCL& inf, Net* net) {
     InputForm form = {};
     form.id = out.id;
     form.pixelMode = entry->pixelMode;
-    if (entry->meanShape == 0) {
-      form.hasMean = entry->hasMean == 1 && entry->mean != nullptr;
-      form.hasNorm = entry->hasNorm == 1 && entry->norm != nullptr;
-    } else {
+    const bool mean = entry->hasMean == 1, norm = entry->hasNorm == 1;
+    if ((mean && entry->mean == nullptr) || (norm && entry->norm == nullptr))
+      return Log("Input Image Mean/Norm Data Err \n"), kBadModel;
+    if (!mean && !norm) {
+      form.refused = entry->hasMean != 0 || entry->hasNorm != 0 ? kOddFlags : 0;
+    } else if (entry->meanShape != 0) {
       Log("Just Support the Mean Data which is a vector and its lenth is channel!\n");
+      form.refused = kNoMean;
+    } else {
+      if (mean) form.mean = Halves(entry->mean, out.c);
+      if (norm) form.norm = Halves(entry->norm, out.c);
     }
-    if (form.hasMean) form.mean = Halves(entry->mean, out.c);
-    if (form.hasNorm) form.norm = Halves(entry->norm, out.c);
     form.halves.resize(static_cast<size_t>(out.Size()));
     net->inputs.push_back(std::move(form));
   }

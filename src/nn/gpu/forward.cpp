@@ -72,10 +72,11 @@ uint32_t RunInput(const NetCLInferInf& run, const Step& step, Net* net) {
   const uint32_t code =
       picture->elemType == kFloats ? ReadFloats(*picture, tensor, &form) : ReadBytes(*picture, tensor, &form);
   if (code != 0) return code;
+  if (form.refused != 0) return Log("sub_mean and norm Err! %d \n", form.refused), form.refused;
   const int64_t count = int64_t{tensor.w} * tensor.h;
   for (int64_t c = 0; c < tensor.c; ++c)
-    PrepareHalves(form.planes.data() + c * count, count, form.hasMean ? form.mean[static_cast<size_t>(c)] : 0.0f,
-                  form.hasNorm ? form.norm[static_cast<size_t>(c)] : 1.0f, form.halves.data() + c * count);
+    PrepareHalves(form.planes.data() + c * count, count, form.mean.empty() ? 0.0f : form.mean[static_cast<size_t>(c)],
+                  form.norm.empty() ? 1.0f : form.norm[static_cast<size_t>(c)], form.halves.data() + c * count);
   return static_cast<uint32_t>(net->device->Write(net->images[static_cast<size_t>(tensor.image)].get(), tensor.Whole(),
                                                   form.halves.data(), tensor.w, count));
 }

@@ -25,6 +25,7 @@ constexpr uint32_t kOutputFailed = 0x1101009;
 constexpr uint32_t kBadWeights = 0x110100A;
 constexpr uint32_t kNoImage = 0x1101111;
 constexpr uint32_t kOtherOutputSize = 0x1009;
+constexpr uint32_t kNoBorder = 0x1100124;
 constexpr uint32_t kNullArgument = 0xFFFFFFFF;
 
 struct Tensor {
@@ -57,8 +58,8 @@ struct Layer {
 struct InputForm {
   int32_t id;
   uint32_t pixelMode;
-  bool hasMean, hasNorm;
-  std::vector<float> mean, norm;  // halves
+  std::vector<float> mean, norm;  // halves, one a channel; empty: none
+  uint32_t refused;               // 0, or what every run ends with, since mean and norm cannot be applied
   std::vector<float> planes;      // unpacked
   std::vector<uint16_t> halves;   // what the device takes
 };

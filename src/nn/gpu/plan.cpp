@@ -157,8 +157,8 @@ class Planner {
 const Layer* ActivationOf(const Net& net, const Layer& layer) {
   const int kind = layer.words.kind;
   if ((kind != nn::kConv && kind != nn::kDeconv && kind != nn::kEltwise) || layer.out->dims == 1) return nullptr;
-  if (kind == nn::kConv && layer.Int(15) == 1) return nullptr;  // covers the plane
-  if (kind == nn::kEltwise && layer.inputs != 2) return nullptr;
+  if (kind == nn::kConv && layer.Int(15) == 1) return nullptr;                          // covers the plane
+  if (kind == nn::kEltwise && (layer.inputs != 2 || layer.Int(0) > 4)) return nullptr;  // later codes read one input
   const size_t next = static_cast<size_t>(layer.index) + 1;
   if (next >= net.layers.size()) return nullptr;
   const Layer& relu = net.layers[next];
@@ -189,12 +189,18 @@ Step& Builder::Add(Step::Kind kind) {
   return net_.steps.back();
 }
 
-void AddBorder(const Tensor& in, const Border& border, Object* from, Object* to, Extent size, Builder* builder) {
+uint32_t AddBorder(const Tensor& in, const Border& border, Object* from, Object* to, Extent size, Builder* builder) {
+  if (border.type == 3) {
+    Log("Error: BORDER_SYMMETRIC not supported\n");
+    return Log("AddPad Err! %x \n", kNoBorder), kNoBorder;
+  }
   Arguments a;
   a.a = from, a.out = to;
-  a.p[0] = border.top, a.p[1] = border.left, a.p[2] = in.h, a.p[3] = in.w, a.p[4] = border.type;
+  a.p[0] = border.top, a.p[1] = border.left, a.p[2] = in.h, a.p[3] = in.w;
+  a.p[4] = border.type != 0 && border.type != 2;
   a.f[0] = border.value;
   builder->Launch(kPad, a, size);
+  return 0;
 }
 
 }  // namespace nngpu

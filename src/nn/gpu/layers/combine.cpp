@@ -64,7 +64,8 @@ uint32_t BuildEltwise(const Layer& layer, const Layer* activation, Builder* buil
   if (operation == kClamp || operation == kWeighted) return BuildAlone(layer, builder);
   if (operation < kSum || operation > kMaximum || operation == 3) return 0x1100104;
   const std::vector<float>& weights = layer.values[0];
-  if (!weights.empty() && weights.size() != static_cast<size_t>(layer.inputs)) return 0x1100104;
+  const bool weighted = operation == kSum && !weights.empty();  // the others have no use for them
+  if (weighted && weights.size() != static_cast<size_t>(layer.inputs)) return 0x1100104;
   bool single = false, turned = false;
   if (operation == kProduct && layer.inputs == 2) {
     const Tensor &x = layer.in[0], &y = layer.in[1];
@@ -80,8 +81,8 @@ uint32_t BuildEltwise(const Layer& layer, const Layer* activation, Builder* buil
     Arguments a;
     a.a = turned ? second : first, a.b = turned ? first : second, a.out = out;
     a.p[0] = operation, a.p[1] = single, a.p[2] = activation != nullptr;
-    a.f[0] = weights.empty() || i > 1 ? 1.0f : weights[0];
-    a.f[1] = weights.empty() ? 1.0f : weights[static_cast<size_t>(i)];
+    a.f[0] = weighted && i == 1 ? weights[0] : 1.0f;
+    a.f[1] = weighted ? weights[static_cast<size_t>(i)] : 1.0f;
     if (activation != nullptr) a.v = activation->v.get(), a.f[2] = activation->Int(0) == 3 ? 6.0f : kNoLimit;
     builder->Launch(kCombine, a, layer.out->Whole());
   });

@@ -107,7 +107,7 @@ Extent Covered(const Layer& layer, const Words& k, Border* border) {
                       ((k.Square(3, 1, 1) && pads(1, 1, 1, 1)) || (k.Square(3, 2, 1) && pads(0, 1, 0, 1)) ||
                        (k.Square(5, 1, 1) && pads(2, 2, 2, 2)) || (k.Square(5, 2, 1) && pads(1, 2, 1, 2)));
   const bool padded = always || layer.Int(13) == 1;
-  *border = {padded ? k.top : 0, padded ? k.left : 0, layer.Int(12) == 0 ? 0 : 1, layer.Real(14)};
+  *border = {padded ? k.top : 0, padded ? k.left : 0, padded ? layer.Int(12) : 0, layer.Real(14)};
   const Tensor& out = *layer.out;
   return {(out.w - 1) * k.strideW + (k.kernelW - 1) * k.dilationW + 1,
           (out.h - 1) * k.strideH + (k.kernelH - 1) * k.dilationH + 1, layer.in->c};
@@ -152,7 +152,7 @@ uint32_t BuildWholePlanes(const Layer& layer, const Words& k, Arguments a, Build
 uint32_t BuildConv(const Layer& layer, const Layer* activation, Builder* builder) {
   const Words k(layer);
   const Tensor &in = *layer.in, &out = *layer.out;
-  if (layer.w == nullptr) return 0x1100005;
+  if (layer.w == nullptr) return kNoConvolution;
   Arguments a;
   a.a = builder->Of(in), a.out = builder->Of(out), a.w = layer.w.get(), a.u = layer.u.get();
   SetKernel(k, &a);
@@ -167,7 +167,7 @@ uint32_t BuildConv(const Layer& layer, const Layer* activation, Builder* builder
   Border border;
   const Extent covered = Covered(layer, k, &border);
   if (NeedsBorder(layer, border, covered)) {
-    AddBorder(in, border, a.a, builder->Spare(0), covered, builder);
+    if (const uint32_t code = AddBorder(in, border, a.a, builder->Spare(0), covered, builder)) return code;
     a.a = builder->Spare(0);
   }
   const int32_t active = activation != nullptr ? 1 : 0, rows = Parts(out.h, 2);

@@ -1,4 +1,5 @@
 // Layers that look at one value at a time, or at its neighbours: factors, curves, soft maxima, normalisations.
+#include "nn/gpu/device/half.h"
 #include "nn/gpu/layers/layers.h"
 
 namespace nngpu {
@@ -63,7 +64,7 @@ uint32_t BuildScale(const Layer& layer, const Layer*, Builder* builder) {
 
 uint32_t BuildDropOut(const Layer& layer, const Layer*, Builder* builder) {
   if (!SameShape(layer)) return kNoImage;
-  AddAffine(layer, layer.Real(0), -kNoLimit, kNoLimit, builder);
+  AddAffine(layer, RoundToHalf(layer.Real(0)), -kNoLimit, kNoLimit, builder);
   return 0;
 }
 
@@ -155,7 +156,7 @@ uint32_t BuildInstanceNorm(const Layer& layer, const Layer*, Builder* builder) {
   const auto whole = [&](Object* first, Object* second, Object* out) {
     Arguments a;
     a.a = first, a.b = second, a.out = out;
-    a.p[0] = a.p[1] = 1, a.p[2] = in.h, a.p[4] = second != nullptr ? 2 : 1;
+    a.p[0] = 1, a.p[1] = 2, a.p[2] = in.h, a.p[4] = second != nullptr ? 2 : 1;
     builder->Launch(kWhole, a, a.p[4], 1, in.c);
   };
   Object *means = builder->Spare(0), *distances = builder->Spare(1), *both = builder->Of(*layer.out);

@@ -97,8 +97,8 @@ uint32_t BuildPool(const Layer& layer, const Layer*, Builder* builder) {
   a.a = builder->Of(in), a.out = builder->Of(out);
   const Extent reach = Reach(layer, k);
   if (Beyond(layer, reach)) {
-    const Border border = {k.padded ? k.top : 0, k.padded ? k.left : 0, !k.padded || k.type != 0 ? 1 : 0, 0.0f};
-    AddBorder(in, border, a.a, builder->Spare(0), reach, builder);
+    const Border border = {k.padded ? k.top : 0, k.padded ? k.left : 0, k.padded ? k.type : 1, 0.0f};
+    if (const uint32_t code = AddBorder(in, border, a.a, builder->Spare(0), reach, builder)) return code;
     a.a = builder->Spare(0);
   }
   a.p[0] = k.mode, a.p[1] = k.windowH, a.p[2] = k.windowW, a.p[3] = k.strideH, a.p[4] = k.strideW;
