@@ -135,7 +135,7 @@ void AttributesOurs(benchmark::State& state) {
     return;
   }
   const std::vector<uint8_t> crop(60 * 60 * 3, 100);
-  for (auto _ : state) FAN_Forward(net, crop.data(), 180);
+  for (auto _ : state) FAN_Forward(net, crop.data(), 180, nullptr, nullptr, nullptr);
   FAN_Free(nullptr, net);
 }
 
@@ -231,9 +231,9 @@ void AttributesPeerRun(benchmark::State& state) {
   }
   FaceAttrNet* ours = nullptr;
   FAN_Load(nullptr, tokens, weights, &ours);
-  FAN_Forward(ours, crop.data, 180);
-  if (std::abs(years.at<float>(0) - *FAN_ValuesOf(ours, FAN_Kind::kOutput, 0)) > 0.01)
-    state.SkipWithError("the two differ");
+  float our_years;
+  FAN_Forward(ours, crop.data, 180, nullptr, nullptr, &our_years);
+  if (std::abs(years.at<float>(0) - our_years) > 0.01) state.SkipWithError("the two differ");
   FAN_Free(nullptr, ours);
 }
 

@@ -65,21 +65,20 @@ Picture Turned(const Picture& from, int degrees) {
 }
 
 // From the turned photo's pixels to the photo's.
-template <typename Number>
-void TurnBack(const Picture& photo, int degrees, Number* x, Number* y) {
-  const Number u = *x, v = *y, right = static_cast<Number>(photo.width - 1),
-               bottom = static_cast<Number>(photo.height - 1);
-  if (degrees == 90) *x = v, *y = bottom - u;
-  if (degrees == 180) *x = right - u, *y = bottom - v;
-  if (degrees == 270) *x = right - v, *y = u;
+void TurnBack(const Picture& photo, int degrees, LT_Point* points, int count) {
+  constexpr uint32_t kCodes[] = {1, 2, 4, 3};
+  const bool across = degrees % 180 != 0;
+  LT_RotatePointsByCode(points, points, count, across ? photo.height : photo.width, across ? photo.width : photo.height,
+                        kCodes[degrees / 90]);
 }
 
 template <typename Number>
 void TurnBoxBack(const Picture& photo, int degrees, Number box[4]) {
-  TurnBack(photo, degrees, &box[0], &box[1]);
-  TurnBack(photo, degrees, &box[2], &box[3]);
-  if (box[0] > box[2]) std::swap(box[0], box[2]);
-  if (box[1] > box[3]) std::swap(box[1], box[3]);
+  LT_Point corners[2];
+  for (int i = 0; i < 2; ++i) corners[i] = {static_cast<float>(box[2 * i]), static_cast<float>(box[2 * i + 1])};
+  TurnBack(photo, degrees, corners, 2);
+  const auto [a, b] = corners;
+  box[0] = std::min(a.x, b.x), box[1] = std::min(a.y, b.y), box[2] = std::max(a.x, b.x), box[3] = std::max(a.y, b.y);
 }
 
 class Eyes {
@@ -143,10 +142,8 @@ class Eyes {
     face.yaw = found_->yaw[i];
     face.pitch = found_->pitch[i];
     face.gender = -1;
-    for (int k = 0; k < 226; ++k) {
-      face.points[k] = {found_->points[i][k][0], found_->points[i][k][1]};
-      TurnBack(photo, turn, &face.points[k].x, &face.points[k].y);
-    }
+    for (int k = 0; k < 226; ++k) face.points[k] = {found_->points[i][k][0], found_->points[i][k][1]};
+    TurnBack(photo, turn, face.points, 226);
     LT_PickPoints(kLtSet154, face.points, face.set);
     std::copy_n(found_->hidden[i], 226, face.hidden);
     return face;

@@ -32,9 +32,15 @@ std::vector<float> RunLayer(FAN_Shape in, std::vector<float> layer, const std::v
   const Net net(tokens, weights);
   EXPECT_EQ(0, net.code);
   if (net.code != 0) return {};
-  FAN_Forward(net.it, image.data(), in.w * in.c);
-  const float* out = FAN_ValuesOf(net.it, FAN_Kind::kOutput, 0);
-  return {out, out + FAN_ShapeOf(net.it, FAN_Kind::kOutput, 0).size()};
+  std::vector<float> out(static_cast<size_t>(FAN_ShapeOf(net.it, FAN_Kind::kOutput, 0).size()));
+  int32_t decision = -1;
+  float largest = 0;
+  FAN_Forward(net.it, image.data(), in.w * in.c, &decision, &largest, out.data());
+  if (FAN_Count(net.it, FAN_Kind::kArgMax) > 0) {
+    EXPECT_EQ(out[0], static_cast<float>(decision));
+    EXPECT_EQ(image[static_cast<size_t>(decision)], largest);
+  }
+  return out;
 }
 
 TEST(AttributeNet, LayersCalculate) {
@@ -135,6 +141,12 @@ TEST(Attributes, FacesAreCutOutLevel) {
   EXPECT_EQ(90, FaceAttr_EyeAngle(2, {100, 200, 100, 160}));
   EXPECT_EQ(270, FaceAttr_EyeAngle(3, {100, 200, 100, 160}));
   EXPECT_EQ(180, FaceAttr_EyeAngle(4, {100, 200, 140, 200}));
+  // A face that leans counts as the nearest of the four.
+  const uint32_t nearest[] = {1, 2, 2, 4, 4, 3, 3, 1};
+  for (uint32_t code = 5; code <= 12; ++code)
+    EXPECT_EQ(FaceAttr_EyeAngle(nearest[code - 5], {100, 200, 130, 165}), FaceAttr_EyeAngle(code, {100, 200, 130, 165}))
+        << code;
+  EXPECT_EQ(0, FaceAttr_EyeAngle(13, {100, 200, 130, 165}));
 
   // A white dot between the eyes lands in the middle, in any quarter.
   std::vector<uint8_t> pixels(300 * 300 * 3, 50);
@@ -145,17 +157,27 @@ TEST(Attributes, FacesAreCutOutLevel) {
   desc.pitch[0] = 900;
   for (int y = 198; y <= 202; ++y)
     for (int i = 118 * 3; i < 123 * 3; ++i) pixels[static_cast<size_t>(y * 900 + i)] = 250;
-  uint8_t crop[60 * 60 * 3];
-  for (const auto& [code, eyes] : {std::pair<int, FaceAttr_Eyes>{1, {100, 200, 140, 200}},
+  FAN_Image* crop = FAN_CreateImage(nullptr, 60, 60, 3, kFanBytes);
+  FAN_Image* wide = FAN_CreateImage(nullptr, 90, 90, 1, kFanBytes);
+  ASSERT_EQ(180, crop->pitch);
+  ASSERT_EQ(92, wide->pitch);
+  for (const auto& [code, eyes] : {std::pair<uint32_t, FaceAttr_Eyes>{1, {100, 200, 140, 200}},
                                    {2, {120, 180, 120, 220}},
                                    {3, {120, 180, 120, 220}},
                                    {4, {140, 200, 100, 200}}}) {
-    ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), code, eyes, crop, 3));
-    EXPECT_EQ(250, crop[(30 * 60 + 30) * 3]);
-    EXPECT_EQ(50, crop[(30 * 60 + 20) * 3]);
+    ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), code, eyes, crop));
+    EXPECT_EQ(250, crop->data[(30 * 60 + 30) * 3]);
+    EXPECT_EQ(50, crop->data[(30 * 60 + 20) * 3]);
+    // The same face in grey, with more round it.
+    ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), code, eyes, wide));
+    EXPECT_EQ(250, wide->data[45 * 92 + 45]);
+    EXPECT_EQ(50, wide->data[45 * 92 + 35]);
   }
-  EXPECT_FALSE(FaceAttr_AlignFace(face::LookAt(desc), 1, {5, 5, 5, 5}, crop, 3));
-  EXPECT_EQ(0, crop[5000]);
+  EXPECT_FALSE(FaceAttr_AlignFace(face::LookAt(desc), 1, {5, 5, 5, 5}, crop));
+  EXPECT_EQ(0, crop->data[5000]);
+  FAN_FreeImage(nullptr, &crop);
+  FAN_FreeImage(nullptr, &wide);
+  EXPECT_EQ(nullptr, wide);
 }
 
 TEST(Attributes, TracksSettleAndStay) {

@@ -296,8 +296,10 @@ TEST(Landmarks, OneBadFaceDoesNotHideTheOthers) {
   networks.failing = {Net::kBox3Any};
   EXPECT_EQ(kLtNoFace, tracker.Still(picture.desc));
   networks.failing.clear();
+  ASSERT_EQ(0, tracker.Still(picture.desc));
   picture.desc.format = BELVISTA_RGB565;
   EXPECT_EQ(kLtNoImage, tracker.Still(picture.desc));
+  EXPECT_EQ(0, tracker.found->count);
 }
 
 TEST(Landmarks, SettersAndPointSets) {

@@ -84,7 +84,7 @@ class EdgePicture {
 TEST(FaceSafety, FacesCutByTheEdgeReadNothingOutside) {
   FakeNetworks networks;
   Tracker tracker;
-  uint8_t crop[kFaceAttrSide * kFaceAttrSide * 3];
+  FAN_Image* crop = FAN_CreateImage(nullptr, 60, 60, 3, kFanBytes);
   for (const uint32_t format : {0x201, 0x204, 0x302, 0x305, 0x501, 0x601, 0x605, 0x701, 0x801, 0x802}) {
     for (const auto& [width, height] : {std::pair{211, 157}, {212, 157}, {211, 158}, {64, 1201}}) {
       const EdgePicture picture(format, width, height);
@@ -97,12 +97,13 @@ TEST(FaceSafety, FacesCutByTheEdgeReadNothingOutside) {
           if (tracker.found->count == 0) continue;
           const auto* eye = tracker.found->points154[0] + 113;
           const auto whole = [](float value) { return static_cast<int32_t>(value); };
-          FaceAttr_AlignFace(face::LookAt(picture.desc), static_cast<int32_t>(label),
-                             {whole(eye[0][0]), whole(eye[0][1]), whole(eye[1][0]), whole(eye[1][1])}, crop, 3);
+          FaceAttr_AlignFace(face::LookAt(picture.desc), static_cast<uint32_t>(label),
+                             {whole(eye[0][0]), whole(eye[0][1]), whole(eye[1][0]), whole(eye[1][1])}, crop);
         }
       }
     }
   }
+  FAN_FreeImage(nullptr, &crop);
 }
 
 // Whatever the networks answer, no step fails and no point of a reported face is without a value.

@@ -9,15 +9,15 @@
 
 namespace {
 
-// The crop pixel by pixel, in whole numbers.
-uint8_t Plain(const face::PixelView& picture, const LT_Map& map, int64_t u, int64_t v) {
+// The crop pixel by pixel, in whole numbers; -1 outside.
+int Plain(const face::PixelView& picture, const LT_Map& map, int64_t u, int64_t v) {
   const auto fixed = [](double value) { return static_cast<int64_t>(value * 65536); };
   const int64_t a = fixed(map.m[0]), b = fixed(map.m[1]);
   const int64_t x = fixed(map.m[2]) + a * u + b * v, y = fixed(map.m[5]) - b * u + a * v;
   const double scale = std::hypot(map.m[0], map.m[1]);
   const int32_t n = scale > 5.5 ? 5 : scale > 3 ? 3 : 1;
   const int64_t left = (x >> 16) - n / 2, top = (y >> 16) - n / 2;
-  if (left < 0 || top < 0 || left + n / 2 * 2 > picture.width - 2 || top + n / 2 * 2 > picture.height - 2) return 0;
+  if (left < 0 || top < 0 || left + n / 2 * 2 > picture.width - 2 || top + n / 2 * 2 > picture.height - 2) return -1;
   const auto grey = [&](int64_t px, int64_t py) {
     const auto part = [&](int i) { return picture.part[i].at(static_cast<int32_t>(px), static_cast<int32_t>(py)); };
     return picture.kind != face::PixelKind::kBgr ? part(0) : (306 * part(2) + 601 * part(1) + 117 * part(0)) >> 10;
@@ -29,7 +29,7 @@ uint8_t Plain(const face::PixelView& picture, const LT_Map& map, int64_t u, int6
       sum += ((grey(px, py) * wx + grey(px + 1, py) * (1024 - wx)) * wy +
               (grey(px, py + 1) * wx + grey(px + 1, py + 1) * (1024 - wx)) * (1024 - wy)) >>
              20;
-  return static_cast<uint8_t>(sum / (n * n));
+  return static_cast<int>(sum / (n * n));
 }
 
 TEST(FaceCrop, EqualsThePlainFormula) {
@@ -41,7 +41,7 @@ TEST(FaceCrop, EqualsThePlainFormula) {
   desc.height = 500;
   desc.plane[0] = pixels.data();
   desc.pitch[0] = 2800;
-  std::vector<uint8_t> crop(100 * 100);
+  std::vector<uint8_t> crop(100 * 100), mask(100 * 100);
   test::ForEachTarget([&] {
     for (const uint32_t format : {0x701, 0x501, 0x204, 0x302}) {
       desc.format = format;
@@ -50,10 +50,13 @@ TEST(FaceCrop, EqualsThePlainFormula) {
         for (const double angle : {0.0, 0.7, 1.5707963, 3.5}) {
           const double a = scale * std::cos(angle), b = scale * std::sin(angle);
           const LT_Map map = {{a, b, 350 - 50 * (a + b), -b, a, 250 - 50 * (a - b)}};
-          LT_WarpGrey(crop.data(), 100, picture, map);
-          for (int i = 0; i < 100 * 100; ++i)
-            ASSERT_EQ(Plain(picture, map, i % 100, i / 100), crop[static_cast<size_t>(i)])
+          LT_WarpGrey(crop.data(), 100, picture, map, mask.data());
+          for (int i = 0; i < 100 * 100; ++i) {
+            const int expected = Plain(picture, map, i % 100, i / 100);
+            ASSERT_EQ(std::max(expected, 0), crop[static_cast<size_t>(i)])
                 << std::hex << format << std::dec << " scale " << scale << " angle " << angle << " pixel " << i;
+            ASSERT_EQ(expected >= 0 ? 250 : 0, mask[static_cast<size_t>(i)]);
+          }
         }
       }
     }

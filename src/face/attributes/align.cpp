@@ -5,14 +5,13 @@
 #include <cmath>
 #include <numbers>
 
+#include "face/orientation.h"
 #include "platform/saturate.h"
 
 namespace {
 
 using face::PixelKind;
 using face::PixelView;
-
-constexpr double kSpan = 3.52;  // of the crop, in eye distances
 
 // Part of a colour that a chroma sample adds. The sum is limited after the interpolation.
 constexpr std::array<int32_t, 256> ChromaTable(double factor) {
@@ -66,40 +65,47 @@ void SamplePixel(const PixelView& picture, double x, double y, int32_t channels,
 }
 
 // The inverse tangent of a ratio of whole numbers, in degrees.
-float Degrees(int64_t up, int64_t across, float sign) {
+double Degrees(int64_t up, int64_t across, float sign) {
   const auto angle =
       static_cast<float>(std::atan(static_cast<double>(static_cast<float>(up) / static_cast<float>(across))));
-  return static_cast<float>(angle * (sign * 180) / std::numbers::pi);
+  return static_cast<double>(angle * (sign * 180)) / std::numbers::pi;
 }
 
 }  // namespace
 
-int32_t FaceAttr_EyeAngle(int32_t code, const FaceAttr_Eyes& e) {
+int32_t FaceAttr_EyeAngle(uint32_t any_code, const FaceAttr_Eyes& e) {
+  const uint32_t code = LT_MapOrientationCode(any_code);
   const bool across = code == 1 || code == 4;  // the eyes lie side by side
   // The eye from which the angle is measured: the right one, the upper, the lower or the left one.
   const bool a_first = code == 1 ? e.ax >= e.bx : code == 2 ? e.ay <= e.by : code == 3 ? e.ay >= e.by : e.ax <= e.bx;
   const int64_t right = static_cast<int64_t>(e.ax) - e.bx, down = static_cast<int64_t>(e.ay) - e.by;
   const int64_t dx = a_first ? right : -right, dy = a_first ? down : -down;
-  constexpr float kOffset[] = {0, 0, 90, 270, 180};
+  constexpr double kOffset[] = {0, 0, 90, 270, 180};
   if (code < 1 || code > 4 || (dx == 0 && dy == 0)) return 0;
-  const float angle = across ? Degrees(dy, dx, -1) : Degrees(dx, dy, 1);
-  return SaturatingTruncate<int32_t>(angle + kOffset[code]);
+  return SaturatingTruncate<int32_t>((across ? Degrees(dy, dx, -1) : Degrees(dx, dy, 1)) + kOffset[code]);
 }
 
-bool FaceAttr_AlignFace(const PixelView& picture, int32_t code, const FaceAttr_Eyes& eyes, uint8_t* crop,
-                        int32_t channels) {
-  constexpr int32_t kSide = kFaceAttrSide;
-  std::fill_n(crop, kSide * kSide * channels, uint8_t{0});
+bool FaceAttr_AlignFace(const PixelView& picture, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
+                        const FaceAttr_Cut& cut) {
+  TMemSet(image->data, 0, static_cast<int64_t>(image->pitch) * image->rows);
   const double distance = std::hypot(static_cast<double>(eyes.bx) - eyes.ax, static_cast<double>(eyes.by) - eyes.ay);
   if (distance == 0 || picture.kind == PixelKind::kNone) return false;
-  const double step = kSpan * distance / kSide, angle = FaceAttr_EyeAngle(code, eyes) * std::numbers::pi / 180;
-  const double c = std::cos(angle) * step, s = std::sin(angle) * step;
+  if (image->channels != 1 && image->channels != 3) return false;
+  const double angle = FaceAttr_EyeAngle(code, eyes) * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
+  const double step_x = cut.across * distance / cut.width, step_y = cut.down * distance / cut.height;
   const auto middle = [](int32_t a, int32_t b) { return static_cast<double>((static_cast<int64_t>(a) + b) / 2); };
   const double x = middle(eyes.ax, eyes.bx), y = middle(eyes.ay, eyes.by);
-  for (int32_t i = 0; i < kSide; ++i)
-    for (int32_t j = 0; j < kSide; ++j, crop += channels) {
-      const int32_t u = j - kSide / 2, v = i - kSide / 2;
-      SamplePixel(picture, x + c * u + s * v, y - s * u + c * v, channels, crop);
+  // Where the eyes' middle lies in the image.
+  const float margin = static_cast<float>(image->rows - cut.height) / static_cast<float>(cut.height) / 2;
+  const int32_t column = image->columns / 2;
+  const auto row =
+      SaturatingTruncate<int32_t>((margin + cut.eyes / cut.down) * static_cast<float>(image->rows) / (2 * margin + 1));
+  for (int32_t i = 0; i < image->rows; ++i) {
+    uint8_t* out = image->data + static_cast<int64_t>(i) * image->pitch;
+    for (int32_t j = 0; j < image->columns; ++j, out += image->channels) {
+      const double u = (j - column) * step_x, v = (i - row) * step_y;
+      SamplePixel(picture, x + c * u + s * v, y - s * u + c * v, image->channels, out);
     }
+  }
   return true;
 }

@@ -3,17 +3,23 @@
 
 #include <cstdint>
 
+#include "face/attributes/net.h"
 #include "face/pixels.h"
 
-inline constexpr int32_t kFaceAttrSide = 60;  // the crop's, 3.52 eye distances of the picture
+// Where a face lies in its crop, in eye distances of the picture: the crop is `across` wide and `down` high, with the
+// eyes `eyes` below its top. A larger image shows more round the same face.
+struct FaceAttr_Cut {
+  int32_t width = 60, height = 60;  // pixels
+  float eyes = 1.76f, across = 3.52f, down = 3.52f;
+};
 
 struct FaceAttr_Eyes {
   int32_t ax, ay, bx, by;  // pixels; either eye may come first
 };
 
-// Writes 60 x 60 pixels without gaps: blue, green, red for three channels, grey for one. `code`: eyes to mouth point
-// down in 1, right in 2, left in 3, up in 4. False when both eyes are one pixel; the crop is then black.
-bool FaceAttr_AlignFace(const face::PixelView& picture, int32_t code, const FaceAttr_Eyes& eyes, uint8_t* crop,
-                        int32_t channels);
+// Fills an image of bytes: blue, green, red for three channels, grey for one. `code` as in face/orientation.h. False
+// when both eyes are one pixel, or for another number of channels; the image is then black.
+bool FaceAttr_AlignFace(const face::PixelView& picture, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
+                        const FaceAttr_Cut& cut = {});
 // How far the eyes' line is turned, in whole degrees.
-int32_t FaceAttr_EyeAngle(int32_t code, const FaceAttr_Eyes& eyes);
+int32_t FaceAttr_EyeAngle(uint32_t code, const FaceAttr_Eyes& eyes);

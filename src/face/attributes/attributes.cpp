@@ -27,8 +27,10 @@ FAN_Stream Stream(const char* name) {
 
 // Gender and age group are the first two decisions, the years the only output.
 bool Fits(const FaceAttrNet* net) {
-  return FAN_ShapeOf(net, FAN_Kind::kInput, 0) == FAN_Shape{3, kFaceAttrSide, kFaceAttrSide} &&
+  constexpr FaceAttr_Cut kCut;
+  return FAN_ShapeOf(net, FAN_Kind::kInput, 0) == FAN_Shape{3, kCut.height, kCut.width} &&
          FAN_Count(net, FAN_Kind::kArgMax) == 2 && FAN_Count(net, FAN_Kind::kOutput) == 1 &&
+         FAN_ShapeOf(net, FAN_Kind::kOutput, 0).size() == 1 &&
          FAN_ShapeOf(net, FAN_Kind::kSoftmax, FAN_Count(net, FAN_Kind::kSoftmax) - 1) == FAN_Shape{7, 1, 1};
 }
 
@@ -62,19 +64,21 @@ int32_t FaceAttr_DecideAge(const float chances[7], int32_t group, float years) {
   return static_cast<int32_t>((static_cast<int64_t>(FaceAttr_AgeOfGroups(chances, group)) + named) / 2);
 }
 
-FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const face::PixelView& picture, int32_t code,
+FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const face::PixelView& picture, uint32_t code,
                                         const FaceAttr_Eyes& eyes) {
-  if (!FaceAttr_AlignFace(picture, code, eyes, context->crop, 3)) return {};
+  if (!FaceAttr_AlignFace(picture, code, eyes, context->crop)) return {};
   FaceAttrNet* net = context->net;
-  FAN_Forward(net, context->crop, kFaceAttrSide * 3);
-  const auto decision = [net](int32_t i) { return static_cast<int32_t>(*FAN_ValuesOf(net, FAN_Kind::kArgMax, i)); };
+  int32_t decisions[2];  // gender, age group
+  float years;
+  FAN_Forward(net, context->crop->data, context->crop->pitch, decisions, nullptr, &years);
   const float* chances = FAN_ValuesOf(net, FAN_Kind::kSoftmax, FAN_Count(net, FAN_Kind::kSoftmax) - 1);
-  return {FaceAttr_DecideAge(chances, decision(1), *FAN_ValuesOf(net, FAN_Kind::kOutput, 0)), decision(0)};
+  return {FaceAttr_DecideAge(chances, decisions[1], years), decisions[0]};
 }
 
 FaceAttrContext::~FaceAttrContext() {
   video.Wait();
   FAN_Free(memory, net);
+  FAN_FreeImage(memory, &crop);
 }
 
 int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
@@ -87,6 +91,9 @@ int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
   if (tokens.count == 0) return kErrorNotThere;
   if (const int32_t code = FAN_Load(memory, tokens, weights, &made->net); code != 0) return code;
   if (!Fits(made->net)) return kBadNetwork;
+  constexpr FaceAttr_Cut kCut;
+  made->crop = FAN_CreateImage(memory, kCut.height, kCut.width, 3, kFanBytes);
+  if (made->crop == nullptr) return kNoMemory;
   *estimator = made.release();
   return 0;
 }
@@ -126,7 +133,8 @@ int32_t FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const Image
   for (int32_t i = 0; i < faces->count; ++i) {
     FaceAttr_Estimate estimate;
     if (faces->code[i] != 0)
-      estimate = FaceAttr_EstimateFace(context, view, faces->code[i], {ax[i], ay[i], bx[i], by[i]});
+      estimate =
+          FaceAttr_EstimateFace(context, view, static_cast<uint32_t>(faces->code[i]), {ax[i], ay[i], bx[i], by[i]});
     context->age[i] = estimate.age;
     context->gender[i] = estimate.gender;
   }

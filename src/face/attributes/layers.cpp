@@ -50,7 +50,7 @@ bool InputShape(FAN_Layer* layer) {
   return true;
 }
 
-void RunInput(const FAN_Layer& layer) {
+void FAN_Input(const FAN_Layer& layer) {
   for (int64_t i = 0; i < layer.out.size(); ++i) layer.top(0)[i] = layer.field[3] * layer.image[i];
 }
 
@@ -124,7 +124,7 @@ void FillColumns(const FAN_Layer& layer, const Kernel& k) {
   }
 }
 
-void RunConvolution(const FAN_Layer& layer) {
+void FAN_Conv(const FAN_Layer& layer) {
   const Kernel k(layer);
   if (!k.plain()) FillColumns(layer, k);
   const int32_t columns = layer.out.h * layer.out.w, outputs = k.outputs / k.groups;
@@ -178,7 +178,7 @@ bool PoolingShape(FAN_Layer* layer) {
   return true;
 }
 
-void RunPooling(const FAN_Layer& layer) {
+void FAN_Pool(const FAN_Layer& layer) {
   const Window k(layer);
   const FAN_Shape &in = layer.in, &out = layer.out;
   float* to = layer.top(0);
@@ -211,21 +211,21 @@ bool ProductShape(FAN_Layer* layer) {
   return true;
 }
 
-void RunProduct(const FAN_Layer& layer) {
+void FAN_InnerProduct(const FAN_Layer& layer) {
   const int64_t inputs = layer.in.size(), outputs = layer.out.c;
   nncpu::DotPlanes(layer.bottom(0).data, 1, inputs, inputs, layer.weights,
                    layer.field[1] != 0 ? layer.weights + outputs * inputs : nullptr, layer.top(0), outputs);
 }
 
-void RunRelu(const FAN_Layer& layer) {
+void FAN_ReLU(const FAN_Layer& layer) {
   Each(layer, [](float x) { return x > 0 ? x : 0; });
 }
 
-void RunSigmoid(const FAN_Layer& layer) {
+void FAN_Sigmoid(const FAN_Layer& layer) {
   Each(layer, [](float x) { return static_cast<float>(1 / (std::exp(-static_cast<double>(x)) + 1)); });
 }
 
-void RunSoftmax(const FAN_Layer& layer) {
+void FAN_Softmax(const FAN_Layer& layer) {
   const int64_t plane = static_cast<int64_t>(layer.in.h) * layer.in.w;
   for (int64_t i = 0; i < plane; ++i) {
     const float* x = layer.bottom(0).data + i;
@@ -244,7 +244,7 @@ bool ArgMaxShape(FAN_Layer* layer) {
   return true;
 }
 
-void RunArgMax(const FAN_Layer& layer) {
+void FAN_ArgMax(const FAN_Layer& layer) {
   const int64_t plane = static_cast<int64_t>(layer.in.h) * layer.in.w;
   for (int64_t i = 0; i < plane; ++i) {
     const float* x = layer.bottom(0).data + i;
@@ -255,7 +255,7 @@ void RunArgMax(const FAN_Layer& layer) {
   }
 }
 
-void RunSplit(const FAN_Layer& layer) {
+void FAN_Split(const FAN_Layer& layer) {
   for (int32_t t = 0; t < layer.top_count; ++t)
     if (layer.top(t) != layer.bottom(0).data) std::copy_n(layer.bottom(0).data, layer.in.size(), layer.top(t));
 }
@@ -270,7 +270,7 @@ bool ConcatShape(FAN_Layer* layer) {
   return true;
 }
 
-void RunConcat(const FAN_Layer& layer) {
+void FAN_Concat(const FAN_Layer& layer) {
   float* to = layer.top(0);
   for (int32_t i = 0; i < layer.bottom_count; ++i)
     to = std::copy_n(layer.bottom(i).data, layer.bottom(i).shape.size(), to);
@@ -284,7 +284,7 @@ bool LrnShape(FAN_Layer* layer) {
   return layer->field[0] >= 1 && layer->field[0] <= kMostSide;
 }
 
-void RunLrn(const FAN_Layer& layer) {
+void FAN_LRN(const FAN_Layer& layer) {
   const int64_t plane = static_cast<int64_t>(layer.in.h) * layer.in.w;
   const int32_t half = (layer.Int(0) - 1) / 2;
   const float *x = layer.bottom(0).data, share = layer.field[1] / layer.field[0];
@@ -306,7 +306,7 @@ bool NormAffineShape(FAN_Layer* layer) {
   return SameShape(layer);
 }
 
-void RunNormAffine(const FAN_Layer& layer) {
+void FAN_BNAffine(const FAN_Layer& layer) {
   const int32_t n = layer.in.c;
   EachChannel(layer, [&](int32_t c) {
     const float *w = layer.weights + c, scale = w[0], shift = w[n], mean = w[2 * n];
@@ -322,7 +322,7 @@ bool BatchNormShape(FAN_Layer* layer) {
   return SameShape(layer);
 }
 
-void RunBatchNorm(const FAN_Layer& layer) {
+void FAN_BatchNorm(const FAN_Layer& layer) {
   const int32_t n = layer.in.c;
   const float sum = layer.weights[2 * n], factor = sum != 0 ? 1 / sum : 0;
   EachChannel(layer, [&](int32_t c) {
@@ -339,7 +339,7 @@ bool ScaleShape(FAN_Layer* layer) {
   return SameShape(layer);
 }
 
-void RunScale(const FAN_Layer& layer) {
+void FAN_Scale(const FAN_Layer& layer) {
   EachChannel(layer, [&](int32_t c) {
     const float scale = layer.weights[c], bias = layer.field[0] != 0 ? layer.weights[layer.in.c + c] : 0;
     return [=](float x) { return scale * x + bias; };
@@ -355,7 +355,7 @@ bool EltwiseShape(FAN_Layer* layer) {
   return (operation == 0 || operation == 1 || operation == 2) && SameShape(layer);
 }
 
-void RunEltwise(const FAN_Layer& layer) {
+void FAN_Eltwise(const FAN_Layer& layer) {
   constexpr int64_t kBlock = 256;  // the output may be one of the inputs
   float y[kBlock];
   for (int64_t first = 0; first < layer.out.size(); first += kBlock) {
@@ -375,22 +375,22 @@ void RunEltwise(const FAN_Layer& layer) {
 }
 
 constexpr FAN_KindRow kKinds[] = {
-    {FAN_Kind::kInput, 4, false, InputShape, LoadAsIs, RunInput},
-    {FAN_Kind::kConvolution, 9, false, ConvolutionShape, LoadConvolution, RunConvolution},
-    {FAN_Kind::kPooling, 8, false, PoolingShape, LoadAsIs, RunPooling},
-    {FAN_Kind::kInnerProduct, 2, false, ProductShape, LoadAsIs, RunProduct},
-    {FAN_Kind::kRelu, 0, true, SameShape, LoadAsIs, RunRelu},
-    {FAN_Kind::kSigmoid, 0, true, SameShape, LoadAsIs, RunSigmoid},
-    {FAN_Kind::kSoftmax, 0, true, SameShape, LoadAsIs, RunSoftmax},
-    {FAN_Kind::kArgMax, 0, false, ArgMaxShape, LoadAsIs, RunArgMax},
-    {FAN_Kind::kOutput, 0, true, SameShape, LoadAsIs, RunSplit},
-    {FAN_Kind::kSplit, 0, true, SameShape, LoadAsIs, RunSplit},
-    {FAN_Kind::kConcat, 0, false, ConcatShape, LoadAsIs, RunConcat},
-    {FAN_Kind::kLrn, 3, true, LrnShape, LoadAsIs, RunLrn},
-    {FAN_Kind::kNormAffine, 0, true, NormAffineShape, LoadAsIs, RunNormAffine},
-    {FAN_Kind::kBatchNorm, 1, true, BatchNormShape, LoadAsIs, RunBatchNorm},
-    {FAN_Kind::kScale, 1, true, ScaleShape, LoadAsIs, RunScale},
-    {FAN_Kind::kEltwise, 1, true, EltwiseShape, LoadAsIs, RunEltwise},
+    {FAN_Kind::kInput, 4, false, InputShape, LoadAsIs, FAN_Input},
+    {FAN_Kind::kConvolution, 9, false, ConvolutionShape, LoadConvolution, FAN_Conv},
+    {FAN_Kind::kPooling, 8, false, PoolingShape, LoadAsIs, FAN_Pool},
+    {FAN_Kind::kInnerProduct, 2, false, ProductShape, LoadAsIs, FAN_InnerProduct},
+    {FAN_Kind::kRelu, 0, true, SameShape, LoadAsIs, FAN_ReLU},
+    {FAN_Kind::kSigmoid, 0, true, SameShape, LoadAsIs, FAN_Sigmoid},
+    {FAN_Kind::kSoftmax, 0, true, SameShape, LoadAsIs, FAN_Softmax},
+    {FAN_Kind::kArgMax, 0, false, ArgMaxShape, LoadAsIs, FAN_ArgMax},
+    {FAN_Kind::kOutput, 0, true, SameShape, LoadAsIs, FAN_Split},
+    {FAN_Kind::kSplit, 0, true, SameShape, LoadAsIs, FAN_Split},
+    {FAN_Kind::kConcat, 0, false, ConcatShape, LoadAsIs, FAN_Concat},
+    {FAN_Kind::kLrn, 3, true, LrnShape, LoadAsIs, FAN_LRN},
+    {FAN_Kind::kNormAffine, 0, true, NormAffineShape, LoadAsIs, FAN_BNAffine},
+    {FAN_Kind::kBatchNorm, 1, true, BatchNormShape, LoadAsIs, FAN_BatchNorm},
+    {FAN_Kind::kScale, 1, true, ScaleShape, LoadAsIs, FAN_Scale},
+    {FAN_Kind::kEltwise, 1, true, EltwiseShape, LoadAsIs, FAN_Eltwise},
 };
 
 }  // namespace

@@ -173,13 +173,43 @@ void FAN_Free(TMemHandle memory, FaceAttrNet* net) {
   if (net != nullptr) face::Destroy<FaceAttrNet>{memory}(net);
 }
 
-void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch) {
+FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, FAN_Sample kind) {
+  if (rows < 1 || columns < 1 || channels < 1 || kind < kFanBytes || kind > kFanFloats) return nullptr;
+  constexpr int64_t kBytes[] = {0, 1, 2, 4, 4};
+  const int64_t most = INT32_MAX / kBytes[kind] - 3;
+  if (columns > most / channels) return nullptr;
+  const int64_t pitch = (kBytes[kind] * channels * columns + 3) / 4 * 4;
+  void* block = TMemAlloc(memory, static_cast<int64_t>(sizeof(FAN_Image)) + pitch * rows);
+  if (block == nullptr) return nullptr;
+  TMemSet(block, 0, static_cast<int64_t>(sizeof(FAN_Image)) + pitch * rows);
+  auto* image = static_cast<FAN_Image*>(block);
+  *image = {
+      kind, rows, columns, channels, static_cast<int32_t>(pitch), static_cast<uint8_t*>(block) + sizeof(FAN_Image)};
+  return image;
+}
+
+void FAN_FreeImage(TMemHandle memory, FAN_Image** image) {
+  TMemFree(memory, *image);
+  *image = nullptr;
+}
+
+void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch, int32_t* decisions, float* maxima,
+                 float* outputs) {
   const FAN_Shape shape = net->layers[0].out;
   float* to = net->input.get();
   for (int32_t c = 0; c < shape.c; ++c)
     for (int32_t y = 0; y < shape.h; ++y)
       for (int32_t x = 0; x < shape.w; ++x) *to++ = image[static_cast<int64_t>(y) * pitch + x * shape.c + c];
-  for (const FAN_Layer& layer : net->layers) layer.kind->run(layer);
+  for (const FAN_Layer& layer : net->layers) {
+    layer.kind->run(layer);
+    if (layer.kind->kind == FAN_Kind::kArgMax) {
+      const auto decision = static_cast<int32_t>(layer.top(0)[0]);
+      if (decisions != nullptr) *decisions++ = decision;
+      if (maxima != nullptr) *maxima++ = layer.bottom(0).data[static_cast<int64_t>(decision) * layer.in.h * layer.in.w];
+    }
+    if (layer.kind->kind == FAN_Kind::kOutput && outputs != nullptr)
+      outputs = std::copy_n(layer.top(0), layer.out.size(), outputs);
+  }
 }
 
 int32_t FAN_Count(const FaceAttrNet* net, FAN_Kind kind) {

@@ -23,10 +23,24 @@ struct FAN_Shape {
   bool operator==(const FAN_Shape&) const = default;
 };
 
-// Runs the network on an image of the input's size, `channels` bytes a pixel.
-void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch);
+// Rows of samples, `pitch` bytes apart, channels side by side.
+enum FAN_Sample : int32_t { kFanBytes = 1, kFanWords = 2, kFanNumbers = 3, kFanFloats = 4 };
+struct FAN_Image {
+  FAN_Sample kind;
+  int32_t rows, columns, channels, pitch;
+  uint8_t* data;  // in the same block
+};
+// All 0. Null for a size below 1, another kind of samples, or without memory.
+FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, FAN_Sample kind);
+void FAN_FreeImage(TMemHandle memory, FAN_Image** image);  // *image becomes null
 
-// What a network has, and what the last pass gave. Numbers count layers of one kind in their order.
+// Runs the network on bytes of the input's size, channels side by side. What it decided comes out in the order of its
+// layers, one entry for each arg-max layer (its first position: which channel is the largest, and how large) and all
+// values of each output layer. What isn't wanted may be null.
+void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch, int32_t* decisions, float* maxima,
+                 float* outputs);
+
+// What a network has, and what a layer gave in the last pass. Numbers count layers of one kind in their order.
 enum class FAN_Kind : int32_t {
   kInput,
   kConvolution,

@@ -16,7 +16,7 @@ int64_t Area(int64_t left, int64_t top, int64_t right, int64_t bottom) {
 }
 
 // On the job's thread: every face of the frame becomes a track.
-void Work(FaceAttrContext* context) {
+void FaceAttr_WorkerRun(FaceAttrContext* context) {
   FaceAttr_Video& video = context->video;
   const face::PixelView view = face::LookAt(video.frame);
   int32_t match[kFaceAttrMost], stable = 0;
@@ -33,7 +33,7 @@ void Work(FaceAttrContext* context) {
     if (!track.stable || (stable == video.count && track.phase == 0)) {
       FaceAttr_Estimate estimate;
       if (video.code[i] != 0)
-        estimate = FaceAttr_EstimateFace(context, view, video.code[i],
+        estimate = FaceAttr_EstimateFace(context, view, static_cast<uint32_t>(video.code[i]),
                                          {video.eyes[0][i], video.eyes[1][i], video.eyes[2][i], video.eyes[3][i]});
       if (estimate.gender >= 0) FaceAttr_AddSample(&track, estimate.age, estimate.gender);
     }
@@ -44,7 +44,7 @@ void Work(FaceAttrContext* context) {
 }
 
 void* Routine(void* context) {
-  Work(static_cast<FaceAttrContext*>(context));
+  FaceAttr_WorkerRun(static_cast<FaceAttrContext*>(context));
   return nullptr;
 }
 

@@ -15,14 +15,14 @@ using face::Network;
 namespace {
 
 // A network that answers with boxes. A level has two: one for upright faces, one for any way up.
-struct BoxNetRow {
+struct FD_BoxNet {
   Net net;
   int32_t level;
   bool any_way_up;
   bool refine;   // ask the five-point network which way up
   bool centred;  // the square searched lies around the box's middle, not from its corner
 };
-constexpr BoxNetRow kBoxNets[] = {
+constexpr FD_BoxNet kBoxNets[] = {
     {Net::kBox5Upright, 5, false, false, false}, {Net::kBox5Any, 5, true, true, false},
     {Net::kBox3Upright, 3, false, false, true},  {Net::kBox3Any, 3, true, false, true},
     {Net::kBox2Any, 2, true, true, false},       {Net::kBox2Upright, 2, false, false, false},
@@ -83,9 +83,9 @@ void Untransform(int32_t transform, float n, float b[4], int32_t* way) {
   if (transform == 3) set(n - low, l, n - t, r, 4);
 }
 
-void SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const float box[4]) {
+void FD_SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const float box[4]) {
   constexpr int32_t kTransforms[] = {0, 1, 3, 2};
-  const BoxNetRow& row = kBoxNets[which];
+  const FD_BoxNet& row = kBoxNets[which];
   const int32_t transform = code < 4 ? kTransforms[code] : 0;
   Square square = SquareAround(box);
   if (!row.centred) square.x = box[0], square.y = box[1];
@@ -110,7 +110,7 @@ void SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageDesc
 }
 
 // Sorts the candidates, best first, and drops those that lie on a better one.
-void SuppressOverlaps(FaceDetector* detector) {
+void FD_SuppressOverlaps(FaceDetector* detector) {
   FD_Candidate* const list = detector->candidates.get();
   for (int32_t i = 1; i < detector->count; ++i)
     for (int32_t j = i; j > 0 && list[j].score > list[j - 1].score; --j) std::swap(list[j], list[j - 1]);
@@ -176,7 +176,7 @@ void WriteResult(FaceDetector* detector, uint32_t code) {
   }
 }
 
-int32_t Prepare(TMemHandle memory, FaceDetector* detector) {
+int32_t FD_InitNets(TMemHandle memory, FaceDetector* detector) {
   const int64_t n = detector->max_faces;
   detector->tensor = MemBlock<float>(memory, kTensor);
   detector->candidates = MemBlock<FD_Candidate>::Zeroed(memory, 2 * n);
@@ -205,7 +205,7 @@ int32_t FD_Create(TMemHandle memory, FaceDetector** detector, int64_t, int32_t l
   made->level = level;
   made->max_faces = max_faces;
   for (float& threshold : made->threshold) threshold = 0.3f;
-  if (const int32_t code = Prepare(memory, made.get()); code != 0) return code;
+  if (const int32_t code = FD_InitNets(memory, made.get()); code != 0) return code;
   *detector = made.release();
   return 0;
 }
@@ -238,7 +238,7 @@ int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, cons
   for (int i = 0; i < kBoxNetCount; ++i)
     if (kBoxNets[i].level == detector->level && kBoxNets[i].any_way_up == (code > 3)) which = i;
   if (which < 0) return 2;
-  const BoxNetRow& row = kBoxNets[which];
+  const FD_BoxNet& row = kBoxNets[which];
   if (detector->Need(memory, row.net) != 0) return 4;
   if (row.refine && detector->Need(memory, Net::kFivePoints) != 0) return 4;
 
@@ -249,9 +249,9 @@ int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, cons
   for (int32_t i = 0; i < search.count; ++i) {
     float box[4];
     for (int side = 0; side < 4; ++side) box[side] = static_cast<float>(search.box[i][side]);
-    SearchBox(detector, which, code, *picture, box);
+    FD_SearchBox(detector, which, code, *picture, box);
   }
-  SuppressOverlaps(detector);
+  FD_SuppressOverlaps(detector);
   for (int32_t i = 0; i < detector->count; ++i) {
     FD_Candidate& candidate = detector->candidates[i];
     if (row.refine) Refine(detector, *picture, &candidate);

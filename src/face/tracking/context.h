@@ -6,7 +6,7 @@
 #include "face/detector/detector.h"
 #include "face/tracking/regress.h"
 #include "face/tracking/tracker.h"
-#include "platform/workers.h"
+#include "imgconv/task_pool.h"
 
 inline constexpr int kLtContexts = 5;  // faces measured at the same time
 
@@ -41,7 +41,7 @@ struct LT_Context {
   uint32_t mode = 1;
   FaceDetector* detector = nullptr;
   face::Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
-  platform::WorkerLease workers;
+  TaskPool* pool = nullptr;                          // made with the second context
   LT_FaceResult results[kLtMaxFaces] = {};
   LT_VideoState video;
 
@@ -52,9 +52,8 @@ struct LT_Context {
 int32_t LT_NeedContexts(LT_Context* tracker, int32_t count);
 // Runs the detector on the picture. `code` 0 to 8 as in FD_Detect.
 int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
-// Measures one face on one context.
-void LT_Measure(LT_WorkContext& context, const face::PixelView& picture, const int32_t box[4], uint32_t code,
-                LT_Kind kind, LT_FaceResult* result);
+// Measures every face of a list into the tracker's results, several side by side. Of a video's frame only five.
+void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, LT_Kind kind);
 // Appends a measured face to the output.
 void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);
 

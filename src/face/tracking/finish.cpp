@@ -47,7 +47,7 @@ LT_Point Calm(LT_Point p, LT_Point last, int i, float f) {
   return p;
 }
 
-void SmoothPoints(LT_WorkContext& c) {
+void LT_SmoothPoints(LT_WorkContext& c) {
   const int depth = std::min(c.good_frames, 4) - 1;  // frames of the past that take part
   if (depth < 1) return;
   const LT_Point* past[3] = {c.history[0], c.history[1], c.history[2]};
@@ -88,7 +88,7 @@ void LT_MapBackAndSmooth(LT_WorkContext& c) {
   LT_FixCrossedLips(c.working);
   LT_ApplyAffine(c.points, c.working, 226, c.to_picture);
   if (c.kind != kLtVideo) return;
-  SmoothPoints(c);
+  LT_SmoothPoints(c);
   LT_ApplyAffine(c.working, c.points, 226, LT_InvertAffine(c.to_picture));
 }
 

@@ -39,15 +39,15 @@ LT_Map LT_RotationAboutCentre(int32_t width, int32_t height, double angle) {
   return {{c, -s, x - c * x + s * y, s, c, y - s * x - c * y}};
 }
 
-LT_Map LT_QuarterTurn(int32_t side, uint32_t code) {
-  const double end = side - 1.0;
+LT_Map LT_QuarterTurn(int32_t width, int32_t height, uint32_t code) {
+  const double right = width - 1.0, bottom = height - 1.0;
   switch (code) {
     case 2:
-      return {{0, 1, 0, -1, 0, end}};
+      return {{0, 1, 0, -1, 0, right}};
     case 3:
-      return {{0, -1, end, 1, 0, 0}};
+      return {{0, -1, bottom, 1, 0, 0}};
     case 4:
-      return {{-1, 0, end, 0, -1, end}};
+      return {{-1, 0, right, 0, -1, bottom}};
     default:
       return {{1, 0, 0, 0, 1, 0}};
   }
@@ -78,6 +78,11 @@ LT_Point LT_Apply(const LT_Map& map, LT_Point p) {
 
 void LT_ApplyAffine(LT_Point* out, const LT_Point* in, int32_t count, const LT_Map& map) {
   for (int32_t i = 0; i < count; ++i) out[i] = LT_Apply(map, in[i]);
+}
+
+void LT_RotatePointsByCode(LT_Point* out, const LT_Point* in, int32_t count, int32_t width, int32_t height,
+                           uint32_t code) {
+  LT_ApplyAffine(out, in, count, LT_QuarterTurn(width, height, code));
 }
 
 bool LT_AllFinite(const LT_Point* points, int32_t count) {

@@ -29,9 +29,11 @@ LT_Similarity LT_FitSimilarity(const LT_Point* targets, const LT_Point* template
 LT_Map LT_MapOf(const LT_Similarity& similarity);
 
 LT_Map LT_RotationAboutCentre(int32_t width, int32_t height, double angle);  // radians; turns x towards y
-// From a square upright crop to the crop as a face lies whose eyes and mouth point down (1), right (2), left (3), up
-// (4).
-LT_Map LT_QuarterTurn(int32_t side, uint32_t code);
+// From a frame in which a face stands upright to the frame in which it lies as its orientation code says (1 to 4). The
+// sizes are the upright frame's.
+LT_Map LT_QuarterTurn(int32_t width, int32_t height, uint32_t code);
+void LT_RotatePointsByCode(LT_Point* out, const LT_Point* in, int32_t count, int32_t width, int32_t height,
+                           uint32_t code);  // may be in place
 // From a crop's pixels to the box it was cut from.
 LT_Map LT_ScaleMap(const LT_Box& box, int32_t crop_width, int32_t crop_height);
 LT_Map LT_ComposeAffine(const LT_Map& a, const LT_Map& b);  // first b, then a

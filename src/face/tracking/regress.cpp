@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "data/embedded.h"
+#include "face/orientation.h"
 #include "face/tracking/points.h"
 #include "face/tracking/tracker.h"
 #include "face/tracking/warp.h"
@@ -27,7 +28,7 @@ constexpr double kPi = std::numbers::pi;
 constexpr float kNewMargin = 1.25f, kKnownMargin = 1.5f;
 
 // Sees the face's box and finds out how the face lies in it; gives the crop's box.
-bool InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box) {
+bool LT_InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box) {
   constexpr int32_t kSide = 64;
   const auto wide = [](double value) { return SaturatingTruncate<int32_t>(value); };
   const LT_Box region = {wide(box->left - 0.15 * box->width), wide(box->top - 0.15 * box->height),
@@ -53,22 +54,22 @@ bool InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box)
 }
 
 // The crop follows the face's last points, unless they jumped in size.
-void InitFromHistory(const LT_WorkContext& c, LT_Box* box) {
+void LT_InitFromHistory(const LT_WorkContext& c, LT_Box* box) {
   *box = LT_BoxAroundPoints(c.history[0], 226, kKnownMargin);
   const double ratio = static_cast<double>(box->width) / c.crop.width;
   if (!(ratio <= 2 && ratio >= 0.5)) *box = c.crop;
 }
 
-void CropFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& box) {
+void LT_CropFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& box) {
   c.crop = box;
   c.to_picture = LT_ComposeAffine(
       LT_ScaleMap(box, kLtCrop, kLtCrop),
-      LT_ComposeAffine(LT_QuarterTurn(kLtCrop, c.code), LT_RotationAboutCentre(kLtCrop, kLtCrop, c.angle)));
+      LT_ComposeAffine(LT_QuarterTurn(kLtCrop, kLtCrop, c.code), LT_RotationAboutCentre(kLtCrop, kLtCrop, c.angle)));
   LT_WarpGrey(c.face, kLtCrop, picture, c.to_picture);
   if (LT_IsDark(c.face, kLtCrop * kLtCrop)) LT_Brighten(c.face, kLtCrop * kLtCrop);
 }
 
-bool MainNet(LT_WorkContext& c) {
+bool LT_MainNet(LT_WorkContext& c) {
   face::Network& net = c.net(Net::kMain);
   if (!net.Run(c.face)) return false;
   const float *offsets = net.output(0), *verdict = net.output(1);  // no face, face
@@ -96,17 +97,18 @@ void LT_LoseFace(LT_WorkContext& c) {
 int32_t LT_RegressFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& face_box, uint32_t code,
                        LT_Kind kind) {
   c.kind = kind;
-  c.code = code >= 1 && code <= 4 ? code : 1;
+  c.code = LT_MapOrientationCode(code);
+  if (c.code < 1 || c.code > 4) c.code = 1;
   if (kind == kLtStill) c.tracking = false;
   LT_Box box = face_box;
   bool seen = true;
   if (c.tracking)
-    InitFromHistory(c, &box);
+    LT_InitFromHistory(c, &box);
   else
-    seen = InitFromBox(c, picture, &box);
+    seen = LT_InitFromBox(c, picture, &box);
   if (seen && box.width >= 1 && box.height >= 1) {
-    CropFace(c, picture, box);
-    seen = MainNet(c);
+    LT_CropFace(c, picture, box);
+    seen = LT_MainNet(c);
   } else {
     seen = false;
   }

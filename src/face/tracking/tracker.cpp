@@ -1,17 +1,14 @@
 #include "face/tracking/tracker.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "face/tracking/context.h"
 #include "face/tracking/points.h"
 #include "platform/log.h"
 
-using face::Net;
-
 namespace {
 
-constexpr LT_Version kVersion = {2, 1, 12523, 66, "Landmark tracker 2.1.12523.66", __DATE__, "Belvista"};
+constexpr LT_Version kVersion = {2, 1, 12523, 66, "Landmark tracker 2.1.12523.66", "2026", "Belvista"};
 constexpr const char* kTag = "LandmarkTracker";
 
 // The output and its arrays in one block.
@@ -35,21 +32,6 @@ LT_FrameResult* MakeOutput(TMemHandle memory) {
   return &block.release()->result;
 }
 
-face::Made<LT_WorkContext> MakeWorkContext(TMemHandle memory, const LT_WorkContext* twin) {
-  face::Made<LT_WorkContext> made = face::Make<LT_WorkContext>(memory);
-  if (made == nullptr) return made;
-  made->data = LT_LoadModelData();
-  bool complete = static_cast<bool>(made->data);
-  for (int i = 0; i < kLtNetworks && complete; ++i) {
-    const Net net = static_cast<Net>(static_cast<int>(Net::kInitial) + i);
-    const bool needed = net == Net::kInitial || net == Net::kMain;
-    if (needed || face::Exists(net))
-      complete = made->nets[i].Create(memory, net, twin != nullptr ? &twin->nets[i] : nullptr) == 0;
-  }
-  if (!complete) made.reset();
-  return made;
-}
-
 void Clear(LT_FrameResult* out) {
   out->count = 0;
   std::fill_n(out->track, kLtMaxFaces, -1);
@@ -60,21 +42,12 @@ void Clear(LT_FrameResult* out) {
 }
 
 int32_t ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
-  Clear(out);
   LT_FaceList faces;
   if (const int32_t problem = LT_DetectFaces(tracker, picture, code, &faces); problem != 0)
     __android_log_print(ANDROID_LOG_ERROR, kTag, "the face detector answers 0x%x", static_cast<unsigned>(problem));
   tracker->video.status = kLtNoFace;
   if (faces.count == 0) return kLtNoFace;
-
-  // Faces don't depend on each other: in a group each context takes the next open one.
-  const face::PixelView view = face::LookAt(picture);
-  const int32_t contexts = faces.count > 2 ? LT_NeedContexts(tracker, std::min(faces.count, kLtContexts)) : 1;
-  std::atomic<int32_t> next{0};
-  tracker->workers.Run(contexts, kLtContexts - 1, [&](int64_t context) {
-    for (int32_t i = next++; i < faces.count; i = next++)
-      LT_Measure(*tracker->contexts[context], view, faces.box[i], faces.code[i], kLtStill, &tracker->results[i]);
-  });
+  LT_RegressFaces(tracker, picture, faces, kLtStill);
 
   int32_t status = 0;
   for (int32_t i = 0; i < faces.count; ++i) {
@@ -90,18 +63,9 @@ int32_t ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t cod
 }  // namespace
 
 LT_Context::~LT_Context() {
+  TaskPool_Destroy(pool);
   FD_Destroy(memory, detector);
   TMemFree(memory, reserved);
-}
-
-int32_t LT_NeedContexts(LT_Context* tracker, int32_t count) {
-  for (int32_t i = 0; i < count; ++i) {
-    face::Made<LT_WorkContext>& context = tracker->contexts[i];
-    if (context == nullptr) context = MakeWorkContext(tracker->memory, i > 0 ? tracker->contexts[0].get() : nullptr);
-    if (context == nullptr) return i;
-    context->mode = tracker->mode;
-  }
-  return count;
 }
 
 int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* faces) {
@@ -115,23 +79,6 @@ int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t c
     faces->code[i] = static_cast<uint32_t>(found->code[i]);
   }
   return 0;
-}
-
-void LT_Measure(LT_WorkContext& context, const face::PixelView& picture, const int32_t box[4], uint32_t code,
-                LT_Kind kind, LT_FaceResult* result) {
-  constexpr int64_t kLeast = 5;
-  const int64_t width = static_cast<int64_t>(box[2]) - box[0], height = static_cast<int64_t>(box[3]) - box[1];
-  if (width < kLeast || height < kLeast || width > INT32_MAX || height > INT32_MAX) {
-    result->status = 2;
-    return;
-  }
-  const LT_Box place = {box[0], box[1], static_cast<int32_t>(width), static_cast<int32_t>(height)};
-  result->status = LT_RegressFace(context, picture, place, code, kind);
-  result->roll = context.roll;
-  result->yaw = context.yaw;
-  result->pitch = context.pitch;
-  std::copy_n(context.hidden, 226, result->hidden);
-  std::copy_n(context.points, 226, result->points);
 }
 
 void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out) {
@@ -209,12 +156,12 @@ int32_t LT_Process(TMemHandle, LT_Context* tracker, const ImageDesc* picture, ui
                    LT_FrameResult* out) {
   if (tracker == nullptr || out == nullptr) return 4;
   if (picture == nullptr) return kLtNoImage;
-  const face::PixelKind kind = face::LookAt(*picture).kind;
-  if (kind == face::PixelKind::kNone || kind == face::PixelKind::kGrey16) return kLtNoImage;
   uint32_t way = code >= 3 && code <= 11 ? static_cast<uint32_t>(code) - 3 : 5;
   if (tracker->video.forced_way > 0) way = static_cast<uint32_t>(tracker->video.forced_way) - 1;
   tracker->video.forced_way = 0;
   if (video > 1) return 2;
-  LT_NeedContexts(tracker, 1);
+  Clear(out);
+  const face::PixelKind kind = face::LookAt(*picture).kind;
+  if (kind == face::PixelKind::kNone || kind == face::PixelKind::kGrey16) return kLtNoImage;
   return video == 1 ? LT_ProcessVideo(tracker, *picture, way, out) : ProcessStill(tracker, *picture, way, out);
 }

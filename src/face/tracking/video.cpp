@@ -44,66 +44,8 @@ LT_FaceList Merge(LT_Context* tracker, const LT_FaceList& found) {
   return merged;
 }
 
-// Where a context's face was on the last frame.
-void BoxOfHistory(const LT_WorkContext* context, int32_t box[4]) {
-  std::fill_n(box, 4, 0);
-  if (context == nullptr || !context->tracking) return;
-  int32_t left = INT32_MAX, top = INT32_MAX, right = INT32_MIN, bottom = INT32_MIN;
-  for (const LT_Point& p : context->history[0]) {
-    left = std::min(left, Whole(p.x)), right = std::max(right, Whole(p.x));
-    top = std::min(top, Whole(p.y)), bottom = std::max(bottom, Whole(p.y));
-  }
-  const int64_t w = static_cast<int64_t>(right) - left, h = static_cast<int64_t>(bottom) - top, s = w + h;
-  const auto clamp = [](int64_t value) {
-    return static_cast<int32_t>(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
-  };
-  box[0] = clamp(left + w / 2 - s / 4);
-  box[1] = clamp(top + h / 2 - s / 4);
-  box[2] = clamp(box[0] + s / 2);
-  box[3] = clamp(box[1] + s / 2);
-}
-
-// A face stays with the context that followed it; the others get free ones. -1: no context is left.
-void AssignWorkContexts(LT_Context* tracker, const LT_FaceList& faces, int32_t slot[kLtContexts]) {
-  bool taken[kLtContexts] = {};
-  const int32_t count = std::min(faces.count, kLtContexts);
-  std::fill_n(slot, kLtContexts, -1);
-  for (int32_t i = 0; i < count; ++i) {
-    for (int32_t k = 0; k < kLtContexts && slot[i] < 0; ++k) {
-      int32_t box[4];
-      BoxOfHistory(tracker->contexts[k].get(), box);
-      if (taken[k] || !(face::OverlapOf(box, faces.box[i]).joined > 0.4f)) continue;
-      slot[i] = k;
-      taken[k] = true;
-    }
-  }
-  for (int32_t k = 0; k < kLtContexts; ++k)
-    if (tracker->contexts[k] != nullptr && !taken[k]) tracker->contexts[k]->tracking = false;
-  for (int32_t i = 0; i < count; ++i) {
-    for (int32_t k = 0; k < kLtContexts && slot[i] < 0; ++k) {
-      if (taken[k] || tracker->contexts[k] == nullptr) continue;
-      slot[i] = k;
-      taken[k] = true;
-    }
-  }
-}
-
-// Measures up to five faces side by side. The code of a single face, else 0.
-int32_t RegressFaces(LT_Context* tracker, const face::PixelView& picture, const LT_FaceList& faces) {
-  LT_NeedContexts(tracker, kLtContexts);
-  int32_t slot[kLtContexts];
-  AssignWorkContexts(tracker, faces, slot);
-  for (LT_FaceResult& result : tracker->results) result.status = kLtFaceLost;
-  const int32_t count = std::min(faces.count, kLtContexts);
-  tracker->workers.Run(count, kLtContexts - 1, [&](int64_t i) {
-    if (slot[i] >= 0)
-      LT_Measure(*tracker->contexts[slot[i]], picture, faces.box[i], faces.code[i], kLtVideo, &tracker->results[i]);
-  });
-  return faces.count == 1 ? tracker->results[0].status : 0;
-}
-
 // The square round a face, from its landmarks.
-void BoxFromLandmarks(const LT_Point points[226], int32_t box[4]) {
+void LT_BoxFromLandmarks(const LT_Point points[226], int32_t box[4]) {
   LT_Point targets[kLtTemplatePoints], templates[kLtTemplatePoints], corners[4];
   for (int i = 0; i < kLtTemplatePoints; ++i) {
     targets[i] = points[kLtTemplate[i].landmark];
@@ -163,8 +105,6 @@ void Remember(LT_Context* tracker, const LT_FrameResult& out) {
 
 int32_t LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
   LT_VideoState& video = tracker->video;
-  out->count = 0;
-  std::fill_n(out->track, kLtMaxFaces, -1);
   video.frame = video.frame > 99999 ? 1 : video.frame + 1;
 
   LT_FaceList found;
@@ -177,14 +117,15 @@ int32_t LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t 
     video.status = detection != 0 ? detection : kLtNoFace;
     return kLtNoFace;
   }
-  video.status = RegressFaces(tracker, face::LookAt(picture), merged);
+  LT_RegressFaces(tracker, picture, merged, kLtVideo);
+  video.status = merged.count == 1 ? tracker->results[0].status : 0;
 
   Tracked faces[kLtMaxFaces];
   int32_t count = 0;
   for (int32_t k = 0; k < merged.count; ++k) {
     if (tracker->results[k].status != 0) continue;
     faces[count].result = k;
-    BoxFromLandmarks(tracker->results[k].points, faces[count++].box);
+    LT_BoxFromLandmarks(tracker->results[k].points, faces[count++].box);
   }
   count = DropDoubles(faces, count);
   for (int32_t i = 0; i < count; ++i)

@@ -201,8 +201,9 @@ void WarpRow(uint8_t* out, int64_t count, const Pixel& pixel, const Source& sour
 
 }  // namespace
 
-void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, const LT_Map& to_picture) {
+void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, const LT_Map& to_picture, uint8_t* mask) {
   std::fill_n(crop, static_cast<size_t>(side) * side, uint8_t{0});
+  if (mask != nullptr) std::fill_n(mask, static_cast<size_t>(side) * side, uint8_t{0});
   const double* m = to_picture.m;
   const double scale = std::hypot(m[0], m[1]);
   // Farther out no crop touches a picture; the sums below stay within 64 bits.
@@ -226,6 +227,7 @@ void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, co
     const int64_t from = std::max(across.first, down.first), count = std::min(across.end, down.end) - from;
     if (count <= 0) continue;
     uint8_t* out = crop + static_cast<int64_t>(v) * side + from;
+    if (mask != nullptr) std::fill_n(mask + (out - crop), count, uint8_t{250});
     const auto warp = [&](const auto& reader) {
       WarpRow(out, count, reader, source, {x + from * dx, y + from * dy, dx, dy}, n);
     };

@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (FAN_Load(nullptr, {words.data(), static_cast<int64_t>(tokens)}, weights, &net) == 0) {
     const FAN_Shape in = FAN_ShapeOf(net, FAN_Kind::kInput, 0);
     const std::vector<uint8_t> image(static_cast<size_t>(in.size()), 100);
-    if (in.size() < 100000) FAN_Forward(net, image.data(), in.w * in.c);
+    if (in.size() < 100000) FAN_Forward(net, image.data(), in.w * in.c, nullptr, nullptr, nullptr);
   }
   FAN_Free(nullptr, net);
   return 0;
