@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "kit/box_mean.h"
+#include "kit/edges.h"
 #include "kit/layout.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "kit/shapes.h"
 
 namespace {
 
@@ -232,6 +234,24 @@ bool marks::IsCentral(const Region& region, const BK_Plane& plane, int64_t roll)
   }
   const BK_Point centre = region.Centre();
   return centre.x > left && centre.x < right && centre.y > top && centre.y < bottom;
+}
+
+Result marks::ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const BK_Rect& nose, BK_Plane* region) {
+  constexpr int64_t kLong = 200;  // pixels, widened
+  OwnedPlane edges(memory, luma.width, luma.height), scratch(memory, luma.width, luma.height);
+  Grower grower(memory, luma);
+  if (!edges || !scratch || !grower) return kErrorNoMemory;
+  Result result = BK_DetectEdges(memory, luma.data, luma.pitch, region->data, region->pitch, scratch->data,
+                                 scratch->pitch, edges->data, edges->pitch, luma.width, luma.height);
+  if (result == 0) result = BK_GrowMaskValue(memory, edges->data, edges->pitch, luma.width, luma.height, 3, 3, kEdge);
+  const int64_t width = nose.right - nose.left, height = nose.bottom - nose.top;
+  uint8_t* const inside = edges->data + nose.top * edges->pitch + nose.left;
+  if (result == 0) result = BK_GrowMaskValue(memory, inside, edges->pitch, width, height, 3, 3, kEdge);
+  if (result == 0) result = BK_GrowMaskNonValue(memory, inside, edges->pitch, width, height, 2, 2, kEdge);
+  if (result != 0) return result;
+  ClearLargeRegions(&grower, edges.get(), kEdge, 255, kLong);
+  ClearWhereZero(*edges, region);
+  return 0;
 }
 
 void marks::ClearAroundBright(const BK_Plane& contrast, uint8_t bright, const BK_Plane* keep, BK_Plane* marks) {

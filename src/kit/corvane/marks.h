@@ -78,6 +78,9 @@ Result LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Plane& sk
 // True when the region's centre lies in the middle of the face below the eyes, where only smaller marks count. `roll`:
 // of the face that fills the plane, in degrees.
 bool IsCentral(const Region& region, const BK_Plane& plane, int64_t roll);
+// Long edges are no marks, but hair, wrinkles and the nose's outline: clears `region` (0 or 255) along them. In the box
+// `nose` (may be empty) edges reach a little further.
+Result ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const BK_Rect& nose, BK_Plane* region);
 // Clears the 5 x 5 pixels around every contrast above `bright`, except where `keep` (may be null) is not 0.
 void ClearAroundBright(const BK_Plane& contrast, uint8_t bright, const BK_Plane* keep, BK_Plane* marks);
 

@@ -28,29 +28,12 @@ int64_t RollOf(const FaceRegion& region) {
   return down > 0 ? 270 : 90;
 }
 
-// Long edges are no spots: wrinkles, hair, the line of the nose.
-Result Deblemish_RemoveEdgeAreas(TMemHandle memory, const BK_Plane& luma, marks::Grower* grower, FaceRegion* region) {
-  constexpr int64_t kLongest = 200;
-  BK_Plane* candidate = region->candidate.get();
-  OwnedPlane unused(memory, luma.width, luma.height), edges(memory, luma.width, luma.height);
-  if (!unused || !edges) return kErrorNoMemory;
-  Result result = BK_DetectEdges(memory, luma.data, luma.pitch, candidate->data, candidate->pitch, unused->data,
-                                 unused->pitch, edges->data, edges->pitch, luma.width, luma.height);
-  if (result == kOk) result = BK_GrowMaskValue(memory, edges->data, edges->pitch, luma.width, luma.height, 3, 3, kEdge);
-  const BK_Point corners[4] = {PointOf(*region, 63), PointOf(*region, 69), PointOf(*region, 85), PointOf(*region, 88)};
-  const BK_Rect box = skin::BoxOf(corners);
-  const int64_t width = box.right - box.left, height = box.bottom - box.top;
-  uint8_t* nose = &At(*edges, box.left, box.top);
-  if (result == kOk) result = BK_GrowMaskValue(memory, nose, edges->pitch, width, height, 3, 3, kEdge);
-  if (result == kOk) result = BK_GrowMaskNonValue(memory, nose, edges->pitch, width, height, 2, 2, kEdge);
-  if (result != kOk) return result;
-
-  marks::ClearLargeRegions(grower, edges.get(), kEdge, 255, kLongest);
-  marks::ClearWhereZero(*edges, candidate);
-  return kOk;
+BK_Rect NoseOf(const FaceRegion& region) {
+  const BK_Point corners[4] = {PointOf(region, 63), PointOf(region, 69), PointOf(region, 85), PointOf(region, 88)};
+  return skin::BoxOf(corners);
 }
 
-// Folds are no spots either, though their edges are often shorter: long, thin and dark.
+// Folds are no spots, though their edges are often short: long, thin and dark.
 Result RemoveFolds(TMemHandle memory, const BK_Plane& contrast, marks::Grower* grower, BK_Plane* candidate) {
   constexpr int32_t kDark = 122, kShortest = 24;
   constexpr double kThin = 12;  // of the squares of both extents
@@ -96,7 +79,7 @@ Result RunDetectors(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& luma
         result = Deblemish_DarkSpotDetector(memory, contrast, options.second ? 15 : 11, options.second ? 4 : 7, coarse,
                                             &grower, out->coarse.get());
       } else {
-        result = Deblemish_RemoveEdgeAreas(memory, luma, &grower, region);
+        result = marks::ClearAlongEdges(memory, luma, NoseOf(*region), region->candidate.get());
         if (result == kOk) result = RemoveFolds(memory, contrast, &grower, region->candidate.get());
       }
     }
