@@ -112,7 +112,7 @@ int64_t FaceColor_DetectMarksJob(void* argument) {
   Result& result = s.results[job.index];
   if (job.index == 0) result = FaceColor_DetectMarks(s.memory, *s.contrast, MarkKind::kFine, s.roll, s.fine);
   if (job.index == 1) result = FaceColor_DetectMarks(s.memory, *s.contrast, MarkKind::kCoarse, s.roll, s.coarse);
-  if (job.index == 2) result = FaceColor_MaskByEdgeRegions(s.memory, *s.grey, s.region);
+  if (job.index == 2) result = marks::ClearAlongEdges(s.memory, *s.grey, {}, s.region);
   return result;
 }
 

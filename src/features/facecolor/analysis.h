@@ -35,8 +35,6 @@ Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Pl
 enum class MarkKind { kFine, kCoarse, kFaint };
 // 255 on marks of `contrast` that are darker than their surroundings.
 Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKind kind, int64_t roll, BK_Plane* marks);
-// Clears `region` (0 or 255) where edges crowd.
-Result FaceColor_MaskByEdgeRegions(TMemHandle memory, const BK_Plane& grey, BK_Plane* region);
 
 // Each from 60 to 100.
 struct SkinScores {

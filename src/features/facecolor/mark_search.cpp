@@ -1,5 +1,4 @@
 #include "features/facecolor/regions.h"
-#include "kit/edges.h"
 #include "kit/shapes.h"
 
 namespace facecolor {
@@ -40,21 +39,6 @@ Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKi
   if (!grower) return kErrorNoMemory;
   FaceColor_KeepCompactRegions(&grower, setting.limit, roll, found);
   marks::FillHoles(&grower, found);
-  return 0;
-}
-
-Result FaceColor_MaskByEdgeRegions(TMemHandle memory, const BK_Plane& grey, BK_Plane* region) {
-  OwnedPlane edges(memory, grey.width, grey.height), scratch(memory, grey.width, grey.height);
-  Grower grower(memory, grey);
-  if (!edges || !scratch || !grower) return kErrorNoMemory;
-  Result result = BK_DetectEdges(memory, grey.data, grey.pitch, region->data, region->pitch, scratch->data,
-                                 scratch->pitch, edges->data, edges->pitch, grey.width, grey.height);
-  if (result == 0) {
-    result = BK_GrowMaskValue(memory, edges->data, edges->pitch, edges->width, edges->height, 3, 3, kEdge);
-  }
-  if (result != 0) return result;
-  marks::ClearLargeRegions(&grower, edges.get(), kEdge, 255, 200);
-  marks::ClearWhereZero(*edges, region);
   return 0;
 }
 
