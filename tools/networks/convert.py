@@ -45,8 +45,8 @@ def mesh_linear(graph, node, matrix, bias):
     return matrix @ kernel, matrix @ offsets + bias
 
 
-def face_logit(net, graph, x):
-    return net.fc(x, graph.kernel(101).reshape(1, -1), graph.nodes[101]["consts"][1])
+def face_logit(net, graph, x, lenience=0.0):
+    return net.fc(x, graph.kernel(101).reshape(1, -1), graph.nodes[101]["consts"][1] + lenience)
 
 
 def main_net():
@@ -63,11 +63,14 @@ def main_net():
     return net
 
 
+LENIENCE = 2.0    # leaning faces fall to -2, what the detector takes for a face in empty scenes stays below -3
+
+
 def verification_net():
     graph, net = Graph("facemesh"), ravel.Writer()
     x = net.resize(grey_input(net, 64, 128, 1 / 128), 128, 128)
     (flag,) = graph.write(net, x, [95], first_kernel=grey, canvas=(32, 32, 32, 32))
-    net.output(net.softmax(net.fc(face_logit(net, graph, flag), [[0], [1]], [0, 0])), "prob")
+    net.output(net.softmax(net.fc(face_logit(net, graph, flag, LENIENCE), [[0], [1]], [0, 0])), "prob")
     return net
 
 
@@ -160,6 +163,7 @@ def broken_logarithm(low, high, size, pieces=8):
 
 BOX_SHIFT = 0.18      # of the way from eyes to mouth: the box then holds the face from nose root to chin
 TILT_COST = 0.2       # a branch is less sure of a face that leans out of its quarter
+TURNED_COST = 1.0     # and of a large one that its features call turned (turned.py)
 UPRIGHT_GAIN = 0.3
 
 
@@ -167,8 +171,9 @@ def detector_branch(net, graph, x, image, turn, column, classes):
     """One orientation: (offsets, scores, priors) of its two levels. column: the class it speaks for."""
     parts = []
     fine, coarse = graph.write(net, x, [130, 136], turn=turn, first_kernel=blue_first)
+    turned = [np.zeros(97), np.loadtxt(points.HERE / "turned.csv", delimiter=",")]     # small faces need no such doubt
     levels = ((fine, 131, 132, 2, 32, (7, 100)), (coarse, 140, 139, 6, 96, (24, 260)))
-    for features, logits, values, anchors, size, span in levels:
+    for doubt, (features, logits, values, anchors, size, span) in zip(turned, levels):
         k = graph.kernel(values)[:, :, 0, 0].reshape(anchors, 16, 96)
         b = graph.nodes[values]["consts"][1].reshape(anchors, 16)
         kernel = np.concatenate([k, b[..., None]], 2)          # the bias as one more feature
@@ -182,17 +187,18 @@ def detector_branch(net, graph, x, image, turn, column, classes):
         bent = np.repeat(kernel[:, 2:3], len(knots), 1)                     # the box is square: its width serves
         bent[..., -1] -= knots
         tilt = np.stack([way[:, 0] - way[:, 1], -way[:, 0] - way[:, 1]], 1)
-        hinges = np.concatenate([tilt, bent], 1).reshape(-1, 97)
         per = 2 + len(knots)
+        hinges = np.concatenate([np.concatenate([tilt, bent], 1).reshape(-1, 97), doubt[None]])
         bends = net.relu(net.conv(features, hinges[:, :96, None, None], hinges[:, 96]))
         both = net.concat([features, bends])
 
-        offsets, scores = np.zeros((anchors, 4, 97 + anchors * per)), np.zeros((anchors, classes, 97 + anchors * per))
+        offsets, scores = np.zeros((anchors, 4, 98 + anchors * per)), np.zeros((anchors, classes, 98 + anchors * per))
         offsets[:, :2, :97] = centre / (0.1 * size)
         offsets[:, 2:, 96] = start
         scores[:, 1:, 96] = NEVER
         scores[:, column, :97] = score
         scores[:, column, 96] += UPRIGHT_GAIN if turn == 0 else 0
+        scores[:, column, -1] = -TURNED_COST
         for a in range(anchors):
             offsets[a, 2:, 97 + a * per + 2:97 + (a + 1) * per] = slopes
             scores[a, column, 97 + a * per:97 + a * per + 2] = -TILT_COST
@@ -230,7 +236,7 @@ NETWORKS = {
     "fd_net1": lambda: detector("blob1", 256, *TORCH, UPRIGHT, 2),
     "fd_net2": lambda: detector("blob1", 256, *TORCH, ANY_WAY, 2),
     "fd_net3": lambda: detector("data", 192, *CAFFE, UPRIGHT, 2),
-    "fd_net5": lambda: detector("blob1", 128, *TORCH, ANY_WAY, 2),
+    "fd_net5": lambda: detector("blob1", 128, *TORCH, UPRIGHT, 2),      # no road uses it: not worth four branches
     "fd_net6": lambda: detector("blob1", 128, *TORCH, UPRIGHT, 2),
     "fd_net8": point_net,
 }

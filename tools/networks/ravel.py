@@ -160,7 +160,7 @@ class Writer:
 
     def _add(self, kind, words, inputs, output, weights=()):
         outputs = output if isinstance(output, list) else [output]
-        self.layers.append(Layer(kind, list(words), inputs, outputs, [np.asarray(w, np.float32) for w in weights]))
+        self.layers.append(Layer(kind, list(words), inputs, outputs, [np.ascontiguousarray(w, np.float32) for w in weights]))
         return output
 
     # Sources and ends
