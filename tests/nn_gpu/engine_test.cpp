@@ -155,6 +155,20 @@ TEST(GpuNumbers, LayersOfItsOwn) {
   EXPECT_NEAR(response[0], 1 / 6.0f, 1e-3);
 }
 
+// Pads without their flag count for a depthwise layer alone, and not along with an activation.
+TEST(GpuNumbers, DepthwiseLayersPadThemselves) {
+  const nn::Floats words = {3, 3, 1, 1, 1, 1, 0, 2, 1, 1, 1, 1, 0, 0, 0, 0}, ones(32, 1.0f);
+  const auto conv = [&](Writer& net, nn::TensorRef x, int side) {
+    net.integer(0), net.counted(nn::Floats(18, 1.0f));
+    return net.add(nn::kConv, words, {x}, {Writer::map(2, side, side)});
+  };
+  const auto alone = [&](Writer& net, nn::TensorRef x) { return conv(net, x, 4); };
+  const nn::Floats padded = RunOne(Writer::map(2, 4, 4), ones, alone);
+  EXPECT_EQ(nn::Floats(padded.begin(), padded.begin() + 8), (nn::Floats{4, 6, 6, 4, 6, 9, 9, 6}));
+  const auto active = [&](Writer& net, nn::TensorRef x) { return net.relu(conv(net, x, 2)); };
+  EXPECT_EQ(RunOne(Writer::map(2, 4, 4), ones, active), nn::Floats(8, 9.0f));
+}
+
 // The same detector in both dialects finds the same boxes.
 nn::Written Detector(nn::Dialect dialect) {
   Writer net(dialect);

@@ -11,7 +11,8 @@ namespace nngpu {
 namespace {
 
 constexpr uint32_t kFloats = 116, kPlanes = 16;  // anything but floats is bytes
-constexpr uint32_t kOtherInputSize = 0x1100244, kOtherChannels = 0x1100264;
+constexpr uint32_t kOtherInputSize = 0x1100244, kOtherChannels = 0x1100264, kNoInputMemory = 0x1101131;
+constexpr uint32_t kNoDetections = 835;
 
 // A caller's floats: planes, or with pixel mode 1 the channels of each pixel together.
 uint32_t ReadFloats(const NetImgInfCL& picture, const Tensor& tensor, InputForm* form) {
@@ -116,9 +117,9 @@ uint32_t RunStep(const NetCLInferInf& run, const Step& step, Net* net) {
       return static_cast<uint32_t>(net->device->Launch(step.kernel.get(), step.columns, step.rows, step.slices,
                                                        step.local[0] > 0 ? step.local : nullptr));
     case Step::kInput:
-      return RunInput(run, step, net);
+      return Guarded(kNoInputMemory, [&] { return RunInput(run, step, net); });
     case Step::kDetections:
-      return RunDetections(step, net);
+      return Guarded(kNoDetections, [&] { return RunDetections(step, net); });
     case Step::kWrite: {
       const Tensor& out = *net->layers[static_cast<size_t>(step.layer)].out;
       return static_cast<uint32_t>(net->device->Write(net->images[static_cast<size_t>(out.image)].get(), out.Whole(),

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -115,6 +116,17 @@ uint32_t RunNet(const NetCLInferInf& run, Net* net);
 const Layer* ActivationOf(const Net& net, const Layer& layer);
 
 void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// No exception leaves the engine. The only ones it meets are about memory: then the job's result is `code`.
+template <class Job>
+uint32_t Guarded(uint32_t code, Job job) {
+  try {
+    return job();
+  } catch (const std::bad_alloc&) {
+    Log("Malloc Memory Err\n");
+    return code;
+  }
+}
 
 }  // namespace nngpu
 

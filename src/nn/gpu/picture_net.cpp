@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <new>
 
-#include "nn/gpu/device/device.h"
+#include "nn/gpu/net.h"
 
 namespace nn {
 namespace {
@@ -36,11 +35,9 @@ NetImgInfCL Describe(const char* name, uint32_t type, int32_t channels, int32_t 
 }  // namespace
 
 std::shared_ptr<const void> OpenDevice() {
-  try {
-    return nngpu::FindDevice(nngpu::Choice::kBest);
-  } catch (const std::bad_alloc&) {
-    return nullptr;
-  }
+  std::shared_ptr<const void> device;
+  nngpu::Guarded(0, [&] { return device = nngpu::FindDevice(nngpu::Choice::kBest), 0; });
+  return device;
 }
 
 void SetPictureNetDouble(PictureNetDouble stand_in) { g_double = stand_in; }

@@ -1,24 +1,12 @@
 #include "nn/gpu/super_net_cl.h"
 
 #include <cstdlib>
-#include <new>
 
 #include "nn/gpu/net.h"
 
 namespace {
 
 using nngpu::Log;
-
-// No exception leaves the engine; the only ones it meets are about memory.
-template <class Job>
-uint32_t Guarded(Job job) {
-  try {
-    return job();
-  } catch (const std::bad_alloc&) {
-    Log("Malloc Memory Err\n");
-    return nngpu::kNoMemory;
-  }
-}
 
 // The device may still read what the network owns.
 void Empty(PST_RAVELNETCL* handle) {
@@ -32,7 +20,7 @@ uint32_t Forward(PST_RAVELNETCL* handle, const NetCLInferInf& run) {
   const nngpu::Net& net = *handle->net;
   if (!net.layers.empty() && net.layers[0].words.kind != nn::kInpImg)
     return Log("The first layer is not InpImg.\n"), nngpu::kNoInputLayer;
-  const uint32_t code = Guarded([&] { return nngpu::RunNet(run, handle->net.get()); });
+  const uint32_t code = nngpu::Guarded(nngpu::kNoMemory, [&] { return nngpu::RunNet(run, handle->net.get()); });
   if (code == 0) return 0;
   if (static_cast<int32_t>(code) < 0) nngpu::Distrust(*net.device, "a forward pass failed");
   Empty(handle);
@@ -47,7 +35,7 @@ PST_RAVELNETCL** rvCreateNetCL_array(int32_t nNets, const SuperNetInfCL* infos) 
   PST_RAVELNETCL** handles = static_cast<PST_RAVELNETCL**>(std::calloc(count, sizeof(PST_RAVELNETCL*)));
   if (handles == nullptr) return Log("malloc PST_RAVELNETCL buffer error!\n"), nullptr;
   for (int32_t i = 0; i < nNets; ++i) {
-    const uint32_t code = Guarded([&] {
+    const uint32_t code = nngpu::Guarded(nngpu::kNoMemory, [&] {
       handles[i] = new PST_RAVELNETCL;
       return nngpu::CreateNet(infos[i], nngpu::Choice::kBest, &handles[i]->net);
     });

@@ -98,16 +98,17 @@ const Geometry* FindGeometry(const Words& k) {
 
 bool Depthwise(const Layer& layer, const Words& k) { return k.groups == layer.in->c && layer.out->c % k.groups == 0; }
 
-// What the windows of all outputs cover. Depthwise layers of four usual forms are padded whatever their flag says.
-Extent Covered(const Layer& layer, const Words& k, Border* border) {
+// What the windows of all outputs cover. Alone, depthwise layers of four usual forms are padded whatever their flag
+// says.
+Extent Covered(const Layer& layer, const Words& k, bool alone, Border* border) {
   const auto pads = [&](int t, int b, int l, int r) {
     return k.top == t && k.bottom == b && k.left == l && k.right == r;
   };
-  const bool always = k.groups > 1 && Depthwise(layer, k) &&
+  const bool always = alone && k.groups > 1 && Depthwise(layer, k) &&
                       ((k.Square(3, 1, 1) && pads(1, 1, 1, 1)) || (k.Square(3, 2, 1) && pads(0, 1, 0, 1)) ||
                        (k.Square(5, 1, 1) && pads(2, 2, 2, 2)) || (k.Square(5, 2, 1) && pads(1, 2, 1, 2)));
-  const bool padded = always || layer.Int(13) == 1;
-  *border = {padded ? k.top : 0, padded ? k.left : 0, padded ? layer.Int(12) : 0, layer.Real(14)};
+  const bool flag = layer.Int(13) == 1, padded = always || flag;
+  *border = {padded ? k.top : 0, padded ? k.left : 0, flag ? layer.Int(12) : 0, flag ? layer.Real(14) : 0.0f};
   const Tensor& out = *layer.out;
   return {(out.w - 1) * k.strideW + (k.kernelW - 1) * k.dilationW + 1,
           (out.h - 1) * k.strideH + (k.kernelH - 1) * k.dilationH + 1, layer.in->c};
@@ -119,7 +120,7 @@ bool NeedsBorder(const Layer& layer, const Border& border, Extent covered) {
 
 int ConvSpares(const Layer& layer, Extent* extents) {
   Border border;
-  extents[0] = Covered(layer, Words(layer), &border);
+  extents[0] = Covered(layer, Words(layer), true, &border);  // as much as along with an activation, or more
   if (layer.Int(15) == 1) return 0;
   return NeedsBorder(layer, border, extents[0]) ? 1 : 0;
 }
@@ -165,7 +166,7 @@ uint32_t BuildConv(const Layer& layer, const Layer* activation, Builder* builder
     return kNoConvolution;
   }
   Border border;
-  const Extent covered = Covered(layer, k, &border);
+  const Extent covered = Covered(layer, k, activation == nullptr, &border);
   if (NeedsBorder(layer, border, covered)) {
     if (const uint32_t code = AddBorder(in, border, a.a, builder->Spare(0), covered, builder)) return code;
     a.a = builder->Spare(0);
