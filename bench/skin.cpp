@@ -70,21 +70,23 @@ int main(int argc, char** argv) {
   static Plane in(kWidth, kHeight), out(kWidth, kHeight), weight(kWidth, kHeight), half(kWidth / 2, kHeight / 2);
   static Plane quarter(kWidth / 4, kHeight / 4);
 
-  Measure("edge-preserving filter r 4/ours", [] {
+  Measure("edge-preserving filter r 4 against boxFilter (at most 5)/ours", [] {
     SkinSoften_EdgeSmooth(nullptr, nullptr, weight.own.get(), in.own.get(), out.own.get(), 4, 1, 100, 100, 1);
   });
-  Measure("edge-preserving filter r 4/boxFilter (at most 5)", [] { cv::boxFilter(in.mat, out.mat, -1, {9, 9}); });
-  Measure("edge-preserving filter r 4/guidedFilter",
-          [] { cv::ximgproc::guidedFilter(in.mat, in.mat, out.mat, 4, 100); });
+  Measure("edge-preserving filter r 4 against boxFilter (at most 5)/peer", [] {
+    cv::boxFilter(in.mat, out.mat, -1, {9, 9});
+  });
+  Measure("guidedFilter r 4/peer", [] { cv::ximgproc::guidedFilter(in.mat, in.mat, out.mat, 4, 100); });
 
   static uint8_t table[256][256];
   SkinSoften_BuildLut2D(nullptr, 35, 0, 0, table);
-  Measure("lookup/ours", [] { SkinSoften_ApplyLut2D(nullptr, table, *quarter.own, 2, *out.own); });
+  Measure("lookup against LUT (at most 1.6)/ours",
+          [] { SkinSoften_ApplyLut2D(nullptr, table, *quarter.own, 2, *out.own); });
   static const cv::Mat lut(1, 256, CV_8U, table[100]);
-  Measure("lookup/LUT (at most 1.6)", [] { cv::LUT(in.mat, lut, out.mat); });
+  Measure("lookup against LUT (at most 1.6)/peer", [] { cv::LUT(in.mat, lut, out.mat); });
 
-  Measure("half size/ours", [] { SkinSoften_HaarForward(in.own.get(), half.own.get()); });
-  Measure("half size/pyrDown (at most 1)", [] { cv::pyrDown(in.mat, half.mat); });
+  Measure("half size against pyrDown (at most 1)/ours", [] { SkinSoften_HaarForward(in.own.get(), half.own.get()); });
+  Measure("half size against pyrDown (at most 1)/peer", [] { cv::pyrDown(in.mat, half.mat); });
 
   static Photo photo;
   static const int64_t level = 30;
@@ -92,9 +94,9 @@ int main(int argc, char** argv) {
   SkinSoften_SetLevels(photo.context, &level);
   SkinSoften_SetColor(photo.context, 0x4B644B);
   static cv::Mat smooth;
-  Measure("photo of 12 megapixels/ours, four workers",
+  Measure("photo of 12 megapixels against guidedFilter (at most 0.5)/ours",
           [] { SkinSoften_Process(photo.context, &photo.image, &photo.image); });
-  Measure("photo of 12 megapixels/guidedFilter r 4 (at most 0.5)",
+  Measure("photo of 12 megapixels against guidedFilter (at most 0.5)/peer",
           [] { cv::ximgproc::guidedFilter(photo.luma, photo.luma, smooth, 4, 100); });
 
   static SkinToneStillState state = {};
@@ -106,9 +108,10 @@ int main(int argc, char** argv) {
   state.brightness = 20;
   state.fairness = 50;
   state.rosiness = 30;
-  Measure("skin tone/ours", [] { SkinTone_ApplyStill(nullptr, nullptr, state, *photo.pixels); });
+  Measure("skin tone against cvtColor twice (at most 4)/ours",
+          [] { SkinTone_ApplyStill(nullptr, nullptr, state, *photo.pixels); });
   static cv::Mat yuv(4500, 4000, CV_8U, photo.pixels->plane[0], photo.pixels->pitch[0]), bgr, back;
-  Measure("skin tone/cvtColor there and back (at most 4)", [] {
+  Measure("skin tone against cvtColor twice (at most 4)/peer", [] {
     cv::cvtColor(yuv, bgr, cv::COLOR_YUV2BGR_NV21);
     cv::cvtColor(bgr, back, cv::COLOR_BGR2YUV_I420);
   });

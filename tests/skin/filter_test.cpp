@@ -51,10 +51,10 @@ TEST(SkinFilter, RowsFollowTheFormula) {
           const TestPlane weight = TestPlane::Noise(width, height, seed++);
           TestPlane gain(width, height), offset(width, height);
           constexpr float eps = 200.0f;
-          const GainFilter filter = {
+          const SkinSoften_FilterBand filter = {
               source.get(), weighted ? weight.get() : nullptr, gain.get(), offset.get(), 0, radius, level, eps, type};
-          ASSERT_EQ(FilterGainRows(nullptr, filter, 0, 5), kOk);
-          ASSERT_EQ(FilterGainRows(nullptr, filter, 5, height), kOk);
+          ASSERT_EQ(SkinSoften_LocalVarianceRows(nullptr, filter, 0, 5), kOk);
+          ASSERT_EQ(SkinSoften_LocalVarianceRows(nullptr, filter, 5, height), kOk);
           int wrong = 0;
           for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {

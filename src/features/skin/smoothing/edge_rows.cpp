@@ -54,7 +54,8 @@ struct Pixel {
 };
 
 // What the vector form below does, for one pixel.
-inline Pixel GainOf(const GainFilter& filter, uint64_t sum, uint64_t squares, uint64_t area, uint32_t weight) {
+inline Pixel GainOf(const SkinSoften_FilterBand& filter, uint64_t sum, uint64_t squares, uint64_t area,
+                    uint32_t weight) {
   const uint32_t mean = static_cast<uint32_t>((sum + area / 2) / area);
   const int32_t variance =
       std::max(static_cast<int32_t>((squares + area / 2) / area) - static_cast<int32_t>(mean * mean), 0);
@@ -120,7 +121,7 @@ HWY_INLINE V32 MulLow(V32 a, V32 b) {
 }
 
 template <int32_t kType, bool kWeighted>
-void GainRow(const GainFilter& filter, const Row& row) {
+void GainRow(const SkinSoften_FilterBand& filter, const Row& row) {
   const U32 d;
   const U8 d8;
   const hn::RebindToSigned<U32> di;
@@ -157,7 +158,7 @@ void GainRow(const GainFilter& filter, const Row& row) {
   }
 }
 
-bool VectorGainRow(const GainFilter& filter, const Row& row) {
+bool VectorGainRow(const SkinSoften_FilterBand& filter, const Row& row) {
   if (row.width < static_cast<int64_t>(hn::Lanes(U32()))) return false;
   const bool weighted = filter.weight != nullptr;
   if (filter.type == kGainVariance)
@@ -269,7 +270,7 @@ class Window {
 };
 
 template <typename Sum>
-Result FilterRows(TMemHandle memory, const GainFilter& filter, int64_t first, int64_t end) {
+Result FilterRows(TMemHandle memory, const SkinSoften_FilterBand& filter, int64_t first, int64_t end) {
   Window<Sum> window(memory, *filter.source, filter.radius);
   if (!window) return kErrorNoMemory;
   const int64_t width = filter.source->width, side = 2 * int64_t{filter.radius} + 1;
@@ -294,16 +295,17 @@ Result FilterRows(TMemHandle memory, const GainFilter& filter, int64_t first, in
 
 }  // namespace
 
-Result FilterGainRows(TMemHandle memory, const GainFilter& unscaled, int64_t first, int64_t end) {
+Result SkinSoften_LocalVarianceRows(TMemHandle memory, const SkinSoften_FilterBand& unscaled, int64_t first,
+                                    int64_t end) {
   if (first >= end || unscaled.source->width < 1) return kOk;
-  GainFilter filter = unscaled;
+  SkinSoften_FilterBand filter = unscaled;
   filter.eps *= filter.type == kGainVariance ? 1.0f : filter.type == kGainSquare ? 100.0f : 10000.0f;
   return filter.radius <= kVectorRadius ? FilterRows<uint32_t>(memory, filter, first, end)
                                         : FilterRows<uint64_t>(memory, filter, first, end);
 }
 
-void Blend(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset, const BK_Plane& destination,
-           bool half_size) {
+void SkinSoften_BlendRows(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset,
+                          const BK_Plane& destination, bool half_size) {
   const int64_t shift = half_size ? 1 : 0, height = half_size ? source.height & ~int64_t{1} : source.height;
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* from = source.data + y * source.pitch;

@@ -20,7 +20,7 @@ enum GainType : int32_t {
   kGainCube = 2,      // 255 v / (v + 10000 eps / (v * v + 1)); only with a weight plane
 };
 
-struct GainFilter {
+struct SkinSoften_FilterBand {
   const BK_Plane* source;
   const BK_Plane* weight;  // null: full weight; else at least as large as the source
   BK_Plane* gain;          // both as wide as the source
@@ -33,11 +33,11 @@ struct GainFilter {
 };
 
 // Gain and offset of the source's rows from `first` to `end` - 1. Rows do not depend on how they are cut.
-Result FilterGainRows(TMemHandle memory, const GainFilter& filter, int64_t first, int64_t end);
+Result SkinSoften_LocalVarianceRows(TMemHandle memory, const SkinSoften_FilterBand& filter, int64_t first, int64_t end);
 
 // Applies gain and offset to a whole plane. With half_size they have half the source's size, and an odd last column or
 // row is left out.
-void Blend(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset, const BK_Plane& destination,
-           bool half_size);
+void SkinSoften_BlendRows(const BK_Plane& source, const BK_Plane& gain, const BK_Plane& offset,
+                          const BK_Plane& destination, bool half_size);
 
 }  // namespace skin_soften

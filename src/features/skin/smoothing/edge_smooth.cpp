@@ -77,7 +77,7 @@ struct Strip {
 // is not looked at any more when its turn comes, but for rows that were read already: it may change its own rows of the
 // source.
 template <typename Use>
-Result ForStrips(TMemHandle memory, GainFilter filter, int64_t top, int64_t bottom, Use&& use) {
+Result ForStrips(TMemHandle memory, SkinSoften_FilterBand filter, int64_t top, int64_t bottom, Use&& use) {
   const int64_t width = filter.source->width, height = filter.source->height;
   const int64_t radius = width > 2 * filter.radius && height > 2 * filter.radius ? filter.radius : 0;
   Strip gain(memory, width, radius), offset(memory, width, radius);
@@ -92,7 +92,7 @@ Result ForStrips(TMemHandle memory, GainFilter filter, int64_t top, int64_t bott
     gain.Drop(start - filter.top);
     offset.Drop(start - filter.top);
     filter.top = start;
-    Result result = FilterGainRows(memory, filter, known, needed);
+    Result result = SkinSoften_LocalVarianceRows(memory, filter, known, needed);
     known = needed;
     if (result == kOk) result = gain.Average(memory, needed - start);
     if (result == kOk) result = offset.Average(memory, needed - start);
@@ -107,7 +107,7 @@ Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
   const BK_Plane& source = *work.source;
   const int64_t width = source.width / factor, height = source.height / factor;
   OwnedPlane own_source, own_weight;
-  GainFilter filter = {};
+  SkinSoften_FilterBand filter = {};
   Result result = Resized(work, &source, width, height, &own_source, &filter.source);
   if (result == kOk) result = Resized(work, work.weight, width, height, &own_weight, &filter.weight);
   if (result != kOk) return result;
@@ -133,7 +133,8 @@ Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
       filter.source = unchanged.get();
     }
     return run([&](const BK_Plane& gain, const BK_Plane& offset, int64_t first, int64_t end) {
-      Blend(RowsOf(*filter.source, first, end), gain, offset, RowsOf(*work.destination, first, end), false);
+      SkinSoften_BlendRows(RowsOf(*filter.source, first, end), gain, offset, RowsOf(*work.destination, first, end),
+                           false);
     });
   }
 
@@ -152,8 +153,9 @@ Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
     result = Resized(work, offset.get(), source.width / applied, source.height / applied, &own_offset, &large_offset);
   if (result != kOk) return result;
   return BK_RunStripes(work.pool, source.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
-    Blend(RowsOf(source, top, bottom), RowsOf(*large_gain, top / applied, bottom / applied),
-          RowsOf(*large_offset, top / applied, bottom / applied), RowsOf(*work.destination, top, bottom), blocks);
+    SkinSoften_BlendRows(RowsOf(source, top, bottom), RowsOf(*large_gain, top / applied, bottom / applied),
+                         RowsOf(*large_offset, top / applied, bottom / applied), RowsOf(*work.destination, top, bottom),
+                         blocks);
     return kOk;
   });
 }

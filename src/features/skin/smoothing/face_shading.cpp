@@ -195,8 +195,8 @@ bool HasMeshes(const SkinSoftenFaceInfo* faces) {
          faces->triangles != nullptr;
 }
 
-Result BuildFaceShading(CorvaneContext* context, const SkinSoftenFaceInfo* faces, int64_t scale, BK_Plane* shading,
-                        BK_Plane* features) {
+Result SkinSoften_BuildFaceMask(CorvaneContext* context, const SkinSoftenFaceInfo* faces, int64_t scale,
+                                BK_Plane* shading, BK_Plane* features) {
   if (context->face_count < 1 || context->face_landmarks == nullptr) return kErrorInvalidArgument;
   const TMemHandle memory = context->mem_mgr;
   OwnedPlane covered(memory, shading->width, shading->height);

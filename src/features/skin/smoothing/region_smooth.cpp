@@ -63,7 +63,7 @@ void CutOut(const Brow& brow, BK_Plane* mask) {
 }
 
 // Up to a third of the luma's difference to its mean over 7 x 7 pixels.
-Result Sharpen(TMemHandle memory, const Brow& brow, const BK_Image& bgr) {
+Result SkinSoften_SharpenBrow(TMemHandle memory, const Brow& brow, const BK_Image& bgr) {
   const int32_t width = brow.area.right - brow.area.left, height = brow.area.bottom - brow.area.top;
   if (width <= 0 || height <= 0) return kOk;
   OwnedPlane luma(memory, width, height), mean(memory, width, height);
@@ -98,7 +98,7 @@ Result SpareBrows(CorvaneContext* context, const BK_Image& image, const Levels& 
     result = Corvane_BrowMasks(context, &image, 2, &brows[0], &brows[1], i, levels.face[i], 1);
     for (BK_Plane& plane : brows) {
       const Brow brow(plane, image.width, image.height);
-      if (result == kOk && image.format == BK_FMT_BGR) result = Sharpen(context->mem_mgr, brow, image);
+      if (result == kOk && image.format == BK_FMT_BGR) result = SkinSoften_SharpenBrow(context->mem_mgr, brow, image);
       CutOut(brow, mask);
       BK_PlaneFree(context->mem_mgr, &plane);
     }

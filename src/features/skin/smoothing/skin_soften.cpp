@@ -10,10 +10,11 @@ namespace {
 constexpr VersionInfo kVersion = {0, 6, 0, 33, "SkinSoften 6.0.0.33", "2026", "Belvista skin smoothing"};
 
 // The last odd column and row are left as they are.
-BK_Image EvenSized(BK_Image image) {
-  image.width &= ~1;
-  image.height &= ~1;
-  return image;
+Result TakeEvenPart(BK_Image* image) {
+  const Result result = BK_NormalizeImage(image);
+  image->width &= ~1;
+  image->height &= ~1;
+  return result;
 }
 
 bool IsFrame(uint32_t format) {
@@ -109,11 +110,12 @@ Result SkinSoften_Process(CorvaneContext* context, const EngineImage* source, co
   if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
   if (from.format != to.format) return kErrorUnsupportedFormat;
   if (context->soften.active <= 0 && context->soften.global_level <= 0) return kOk;
-  from = EvenSized(from);
-  to = EvenSized(to);
+  Result result = TakeEvenPart(&from);
+  if (result == kOk) result = TakeEvenPart(&to);
+  if (result != kOk) return result;
 
   const bool video = (context->mode & kCorvaneVideo) != 0;
-  const Result result = video ? ProcessVideo(context, to) : ProcessStill(context, from, to);
+  result = video ? ProcessVideo(context, to) : ProcessStill(context, from, to);
   if (video && result == kOk) context->skintone.softenHandOver = 0;
   return result == kErrorNoSkinSample ? kOk : result;
 }
@@ -123,7 +125,9 @@ Result SkinSoften_ProcessWithFaceInfo(CorvaneContext* context, const EngineImage
   if (context == nullptr || source == nullptr || faces == nullptr || destination == nullptr ||
       (context->mode & kCorvaneVideo) != 0)
     return kErrorInvalidArgument;
-  const BK_Image from = EvenSized(BK_ImageFromEngineDesc(source)), to = EvenSized(BK_ImageFromEngineDesc(destination));
-  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
-  return SkinSoften_StillSmoothHaar(context, faces, &from, &to);
+  BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
+  Result result = TakeEvenPart(&from);
+  if (result == kOk) result = TakeEvenPart(&to);
+  if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+  return result != kOk ? result : SkinSoften_StillSmoothHaar(context, faces, &from, &to);
 }

@@ -24,7 +24,7 @@ BK_Plane RowsOf(const BK_Plane& plane, int64_t top, int64_t bottom) {
   return BK_PlaneSubView(&plane, 0, std::min(top, plane.height), plane.width, std::min(bottom, plane.height));
 }
 
-Result SmoothLevel(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
+Result SkinSoften_SmoothLevel(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
   const StillLevel& level = plan.level[k];
   return SkinSoften_EdgeSmooth(memory, nullptr, &level.mask, plane, plane, plan.radius, 1, level.level,
                                eps_share * level.eps, kGainSquare);
@@ -84,7 +84,7 @@ Result SmoothHaarLevels(TMemHandle memory, const StillPlan& plan, int64_t k, BK_
     if (result != kOk) return result;
   }
   const bool shaded = plan.shading.data != nullptr && k < plan.count - 1;
-  return (shaded ? SmoothByShading : SmoothLevel)(memory, plan, k, plane, eps_share);
+  return (shaded ? SmoothByShading : SkinSoften_SmoothLevel)(memory, plan, k, plane, eps_share);
 }
 
 // The same by Laplacian steps.
@@ -96,7 +96,7 @@ Result SmoothLaplacianLevels(TMemHandle memory, const StillPlan& plan, int64_t k
     if (result == kOk) result = SkinSoften_LaplacianMerge(memory, &step, plan.level[k - 1].detail_gain, plane);
     if (result != kOk) return result;
   }
-  return SmoothLevel(memory, plan, k, plane, eps_share);
+  return SkinSoften_SmoothLevel(memory, plan, k, plane, eps_share);
 }
 
 // Blotches of colour are larger than those of luma: two more passes over wide windows, of which only the chroma stays.
@@ -137,13 +137,13 @@ Result SmoothBelowHalfSize(TMemHandle memory, const StillPlan& plan, BK_Plane yu
   return result;
 }
 
-Result SmoothLaplacian(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+Result SkinSoften_SmoothBandLaplacian(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
   BK_Plane* luma = &yuv[0];
   OwnedPlane bright(memory, luma->width, luma->height);
   if (!bright) return kErrorNoMemory;
   Result result = SkinSoften_BrightLayer(memory, luma, bright.get(), 2, 50);
   if (result == kOk) result = SmoothBelowHalfSize(memory, plan, yuv);
-  if (result == kOk) result = SmoothLevel(memory, plan, plan.count - 1, luma, 1.0f);
+  if (result == kOk) result = SkinSoften_SmoothLevel(memory, plan, plan.count - 1, luma, 1.0f);
   if (result == kOk) result = SkinSoften_GuidedSmoothLuma(memory, bright.get(), &plan.skin, luma, 2, 60);
   if (result == kOk) result = SkinSoften_EnhanceDetail(memory, &plan.no_mouth, luma, plan.detail_radius, 40);
   return result;
@@ -165,7 +165,7 @@ Result SmoothHaarColours(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[
   if (result == kOk) result = BK_RgbPlanesToYuvPlanes(colours.buffer, low.buffer);
   for (int c = 0; c < kChannels && result == kOk; ++c)
     result = SkinSoften_HaarInverse(&yuv[c], half.plane[c].get(), &yuv[c]);
-  return result != kOk ? result : SmoothLevel(memory, plan, plan.count - 1, &yuv[0], 1.0f);
+  return result != kOk ? result : SkinSoften_SmoothLevel(memory, plan, plan.count - 1, &yuv[0], 1.0f);
 }
 
 Result SmoothHaar(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
@@ -187,8 +187,9 @@ StillPlan StillPlan::Rows(int64_t top, int64_t bottom) const {
   return plan;
 }
 
-Result SmoothBand(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
-  return plan.kind == StillKind::kLaplacian ? SmoothLaplacian(memory, plan, yuv) : SmoothHaar(memory, plan, yuv);
+Result SkinSoften_SmoothBand(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
+  return plan.kind == StillKind::kLaplacian ? SkinSoften_SmoothBandLaplacian(memory, plan, yuv)
+                                            : SmoothHaar(memory, plan, yuv);
 }
 
 }  // namespace skin_soften

@@ -40,6 +40,6 @@ struct StillPlan {
 };
 
 // Smooths a band of the photo at half its size, in place.
-Result SmoothBand(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]);
+Result SkinSoften_SmoothBand(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]);
 
 }  // namespace skin_soften

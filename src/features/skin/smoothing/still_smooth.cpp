@@ -182,7 +182,7 @@ Result SmoothRows(TMemHandle memory, const StillPlan& plan, const BK_Image* sour
   BK_Image view = RowsOf(source, first, end);
   Result result = SkinSoften_HaarForward(&rows, &yuv[0]);
   if (result == kOk) result = BK_ExchangeChroma(&view, band.channel[1].get(), band.channel[2].get(), 0, nullptr);
-  if (result == kOk) result = SmoothBand(memory, plan.Rows(first, end), yuv);
+  if (result == kOk) result = SkinSoften_SmoothBand(memory, plan.Rows(first, end), yuv);
   for (int c = 0; c < 3 && result == kOk; ++c) {
     const BK_Buffer from = band.Rows(c, top - first, bottom - first);
     BK_Buffer to = half.Rows(c, top, bottom);
@@ -191,7 +191,8 @@ Result SmoothRows(TMemHandle memory, const StillPlan& plan, const BK_Image* sour
   return result;
 }
 
-Result Run(CorvaneContext* context, const StillPlan& plan, const BK_Image* source, const BK_Image* destination) {
+Result SkinSoften_RunBands(CorvaneContext* context, const StillPlan& plan, const BK_Image* source,
+                           const BK_Image* destination) {
   skin::LumaView from(context->mem_mgr, *source), to(context->mem_mgr, *destination);
   if (from.result() != kOk || to.result() != kOk) return from.result() != kOk ? from.result() : to.result();
   const BK_Plane& luma = from.plane();
@@ -233,7 +234,7 @@ Result ShadeFaces(CorvaneContext* context, const SkinSoftenFaceInfo* faces, cons
   if (!masks->shading || !masks->features) return kErrorNoMemory;
   plan->shading = *masks->shading;
   plan->features = *masks->features;
-  return BuildFaceShading(context, faces, int64_t{1} << shift, masks->shading.get(), masks->features.get());
+  return SkinSoften_BuildFaceMask(context, faces, int64_t{1} << shift, masks->shading.get(), masks->features.get());
 }
 
 Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo* faces, const BK_Image* source,
@@ -252,7 +253,7 @@ Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo*
   Masks masks;
   Result result = BuildMasks(context, source, levels, &masks, &plan);
   if (result == kOk && HasMeshes(faces)) result = ShadeFaces(context, faces, source, &masks, &plan);
-  return result != kOk ? result : Run(context, plan, source, destination);
+  return result != kOk ? result : SkinSoften_RunBands(context, plan, source, destination);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ namespace {
 constexpr int64_t kLargeFrame = 1555200;  // pixels from which the neighbourhood is not enlarged to full size
 
 // Every pixel of (x << shift, y << shift).
-void Decimate(const BK_Plane& source, int64_t shift, BK_Plane* out) {
+void SkinSoften_DecimateBuffer(const BK_Plane& source, int64_t shift, BK_Plane* out) {
   for (int64_t y = 0; y < out->height; ++y) {
     const uint8_t* row = source.data + (y << shift) * source.pitch;
     uint8_t* to = out->data + y * out->pitch;
@@ -118,7 +118,7 @@ Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* lu
   OwnedPlane near(memory, luma->width >> shift, luma->height >> shift);
   MemBlock<uint8_t[256]> table(memory, 256);
   if (!near || !table) return kErrorNoMemory;
-  Decimate(*luma, shift, near.get());
+  SkinSoften_DecimateBuffer(*luma, shift, near.get());
   Result result =
       kind == 0 ? BK_BoxMeanPaddedParallel(memory, pool, near->data, near->data, static_cast<int32_t>(near->pitch),
                                            static_cast<int32_t>(near->width), static_cast<int32_t>(near->height), 3)
@@ -142,7 +142,7 @@ Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* lu
 Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const SkinSoftenTable table, BK_Plane* luma) {
   OwnedPlane near(memory, luma->width >> 1, luma->height >> 1), large(memory, luma->width, luma->height);
   if (!near || !large) return kErrorNoMemory;
-  Decimate(*luma, 1, near.get());
+  SkinSoften_DecimateBuffer(*luma, 1, near.get());
   Result result = BK_BoxMeanParallel(memory, pool, near.get(), near.get(), 6);
   if (result == kOk) result = BK_ResizePlane(memory, pool, near.get(), large.get(), 2);
   if (result == kOk) SkinSoften_ApplyLut2D(pool, table, *large, 0, *luma);

@@ -51,7 +51,8 @@ class WindowSums {
   MemBlock<uint32_t> sums_, squares_;
 };
 
-Result FillGrid(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& luma, int32_t strength, Grid* grid) {
+Result SkinSoften_VarianceStats(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& luma, int32_t strength,
+                                Grid* grid) {
   const int64_t width = luma.width / kGrid, height = luma.height / kGrid;
   grid->mean = OwnedPlane(memory, width, height);
   grid->weight = OwnedPlane(memory, width, height);
@@ -132,8 +133,8 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
 
   const float level = static_cast<float>(std::min<int64_t>(LevelOf(*context, 0), 100)) / 100.0f;
   Grid grid;
-  Result result =
-      FillGrid(memory, context->pool, view, SaturatingTruncate<int32_t>(255.0f * BK_FastPow(level, 0.5f)), &grid);
+  Result result = SkinSoften_VarianceStats(memory, context->pool, view,
+                                           SaturatingTruncate<int32_t>(255.0f * BK_FastPow(level, 0.5f)), &grid);
   if (result != kOk) return result;
 
   const BK_Plane part = BK_PlaneSubView(&skin, box.left, box.top, box.right, box.bottom);

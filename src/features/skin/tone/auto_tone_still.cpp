@@ -43,7 +43,7 @@ int32_t DarkestTone(const BK_Image& bgr) {
 }
 
 // Draws the shadows down to black. Returns how dark they were, which strengthens the curves.
-int32_t StretchShadows(BK_ThreadPool* pool, const BK_Image& bgr, int32_t strength) {
+int32_t AutoSkinTone_StretchShadows(BK_ThreadPool* pool, const BK_Image& bgr, int32_t strength) {
   if (strength < 1) return 0;
   const int32_t darkest = DarkestTone(bgr), level = std::min(darkest, 75) * strength / 100;
   if (darkest == 255 || level <= 2) return 0;
@@ -69,7 +69,8 @@ Result FillSpline(TMemHandle memory, uint32_t x, uint32_t y, uint8_t table[256])
 }
 
 // `darkness` 0 to 100 chooses between the weaker and the stronger of two curves.
-Result BuildCurves(TMemHandle memory, const AutoToneParams& params, int32_t tint, int32_t darkness, Curves* out) {
+Result AutoSkinTone_BuildCurves(TMemHandle memory, const AutoToneParams& params, int32_t tint, int32_t darkness,
+                                Curves* out) {
   uint8_t weak_shadow[256], shadow[256], weak_light[256], light[256], red[256], blue[256];
   Result result = FillSpline(memory, 25, 29, weak_shadow);
   if (result == kOk) result = FillSpline(memory, 25, 31, shadow);
@@ -128,7 +129,7 @@ Result AutoSkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const BK_
   if (result != kOk) return result;
 
   AutoToneParams values = params;
-  const int32_t dark = StretchShadows(pool, *copy, params.black_strength);
+  const int32_t dark = AutoSkinTone_StretchShadows(pool, *copy, params.black_strength);
   int32_t darkness = 0;
   if (dark > 2) {
     values.level = std::min(params.level + SaturatingTruncate<int32_t>(static_cast<double>(dark - 2) * 1.32), 100);
@@ -138,7 +139,7 @@ Result AutoSkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const BK_
   const int32_t tint =
       SaturatingTruncate<int32_t>(static_cast<float>(params.tint_strength) * BK_FastPow(balance, 0.2f));
   Curves curves;
-  result = BuildCurves(memory, values, tint, darkness, &curves);
+  result = AutoSkinTone_BuildCurves(memory, values, tint, darkness, &curves);
   OwnedPlane soft;
   if (result == kOk && mask != nullptr) result = SoftMask(memory, pool, *mask, photo, &soft);
   if (result != kOk) return result;

@@ -10,12 +10,12 @@
 namespace {
 
 // The darkest tone that a thousandth of the frame reaches, black itself not counted. Nothing when there is none.
-Result FindBlackLevel(const BK_Image& frame, std::optional<int32_t>* level) {
+Result FindBlackLevel(TMemHandle memory, const BK_Image& frame, std::optional<int32_t>* level) {
   constexpr int64_t kSamples = 153600;
   const int64_t width = frame.width, height = frame.height;
   int64_t step = 1;
   while ((width / step) * (height / step) > kSamples) ++step;
-  OwnedPlane luma(nullptr, width / step, height / step);
+  OwnedPlane luma(memory, width / step, height / step);
   if (!luma) return kErrorNoMemory;
   BK_Image part = frame;  // whole steps only, so that every sample is a pixel
   part.width = static_cast<int32_t>(luma->width * step);
@@ -38,7 +38,7 @@ Result FindBlackLevel(const BK_Image& frame, std::optional<int32_t>* level) {
 }
 
 // The identity outside x0 ... x1, bent through (px, py) inside.
-void FillBend(int32_t x0, int32_t x1, int32_t px, int32_t py, float table[256]) {
+void AutoSkinTone_SegmentTable(int32_t x0, int32_t x1, int32_t px, int32_t py, float table[256]) {
   for (int32_t i = 0; i < 256; ++i) {
     const auto line = [&](int32_t ax, int32_t ay, int32_t bx, int32_t by) {
       const float share = static_cast<float>(i - ax) / static_cast<float>(bx - ax);
@@ -53,7 +53,7 @@ void FillBend(int32_t x0, int32_t x1, int32_t px, int32_t py, float table[256]) 
 void FillHue(const AutoToneParams& params, SkinToneYuvTables* tables) {
   const bool rosy = params.tint_balance > 50;
   float bend[256];
-  rosy ? FillBend(110, 190, 148, 156, bend) : FillBend(60, 145, 110, 116, bend);
+  rosy ? AutoSkinTone_SegmentTable(110, 190, 148, 156, bend) : AutoSkinTone_SegmentTable(60, 145, 110, 116, bend);
   const float balance = static_cast<float>(std::abs(params.tint_balance - 50)),
               a = static_cast<float>(params.tint_strength);
   for (int i = 0; i < 256; ++i) {
@@ -76,7 +76,7 @@ Result AutoSkinTone_ApplyVideo(TMemHandle memory, BK_ThreadPool* pool, const BK_
   Result result = BK_CurveLut(memory, {0, 0}, {83, 218}, {255, 255}, curve);
   if (result == kOk && params.black_strength > 0) {
     std::optional<int32_t> found;
-    result = FindBlackLevel(frame, &found);
+    result = FindBlackLevel(memory, frame, &found);
     *black_level = AutoSkinTone_SmoothBlackLevel(*black_level, found.value_or(0));
     black = params.black_strength * *black_level / 100;
   }

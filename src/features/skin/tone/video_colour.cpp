@@ -43,7 +43,7 @@ struct Colour {
 };
 
 // Moves the pixels of a BK_FMT_YUV picture towards rose: U up to neutral, V up where it is warm already.
-void RosyTint(const BK_Image& image, int32_t level) {
+void SkinTone_RosyTint(const BK_Image& image, int32_t level) {
   if (level < 1) return;
   const int32_t strength = level * 255 / 100;
   for (int32_t y = 0; y < image.height; ++y) {
@@ -130,7 +130,7 @@ Result Double(TMemHandle memory, const BK_Plane& small, bool repeat, BK_Plane* o
 }
 
 // Columns and rows of the frame beyond the last whole group of four keep their colours.
-Result ColourStripe(TMemHandle memory, const SkinToneVideoParams& params, BK_Image frame) {
+Result SkinTone_VideoColourStripe(TMemHandle memory, const SkinToneVideoParams& params, BK_Image frame) {
   const int32_t width = frame.width / 4, height = frame.height / 4;
   if (width < 1 || height < 1) return kOk;
   frame.width = 4 * width;
@@ -140,7 +140,7 @@ Result ColourStripe(TMemHandle memory, const SkinToneVideoParams& params, BK_Ima
   OwnedBuffer large_u(memory, BK_U8, 2 * width, 2 * height), large_v(memory, BK_U8, 2 * width, 2 * height);
   if (!reduced || !y || !u || !v || !large_u || !large_v) return kErrorNoMemory;
   BK_DownscaleImage(&frame, reduced.get(), 4, 4);
-  RosyTint(*reduced, params.rosiness);
+  SkinTone_RosyTint(*reduced, params.rosiness);
   Result result = BK_SplitChannels(reduced.get(), y.get(), u.get(), v.get());
   if (result != kOk) return result;
 
@@ -166,6 +166,6 @@ Result SkinTone_VideoColourPass(TMemHandle memory, BK_ThreadPool* pool, const Sk
     BK_Image stripe = frame;
     BK_OffsetImage(&stripe, 0, top);
     stripe.height = static_cast<int32_t>(bottom - top);
-    return ColourStripe(memory, params, stripe);
+    return SkinTone_VideoColourStripe(memory, params, stripe);
   });
 }
