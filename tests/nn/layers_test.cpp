@@ -128,6 +128,55 @@ TEST(LayerNumbers, PriorBoxes) {
   }
 }
 
+TEST(LayerNumbers, PriorBoxesOfOtherSizesAndRatios) {
+  const auto priors = [](Random&, nn::Writer& net, nn::TensorRef x) {
+    return net.priors(net.pool(x, {.global = true}), x, {4}, {16}, {4}, true);
+  };
+  const nn::Floats table = RunOne(nn::Writer::map(1, 16, 16), nn::Floats(256), priors);
+  const int corners[] = {6, 6, 10, 10, 4, 4, 12, 12, 4, 7, 12, 9, 7, 4, 9, 12};  // small, middle, wide, high
+  ASSERT_EQ(table.size(), 32u);
+  for (size_t i = 0; i < 16; ++i) EXPECT_FLOAT_EQ(table[i], static_cast<float>(corners[i]) / 16) << i;
+}
+
+nn::Floats RunTwoStage(nn::Writer* net, nn::TensorRef last, const std::vector<nn::Floats>& inputs) {
+  net->output(last, "out");
+  const nn::Written written = net->finish();
+  TestNet live(written);
+  TestRun run(written);
+  for (size_t i = 0; i < inputs.size(); ++i) std::copy(inputs[i].begin(), inputs[i].end(), run.in[i].begin());
+  EXPECT_EQ(live.Run(&run), 0u) << written.error;
+  return run.out[0];
+}
+
+TEST(LayerNumbers, ProposalsComeBestFirst) {
+  // One anchor of 4 x 4 at two places, the second cut off by a picture of 8 x 8 and rated higher.
+  for (const float smallest : {0.0f, 5.0f}) {
+    nn::Writer net(nn::Dialect::kCpu);
+    const nn::TensorRef scores = net.input("scores", 2, 1, 2), deltas = net.input("deltas", 4, 1, 2);
+    const nn::TensorRef picture = net.flatten(net.input("picture", 1, 1, 3));
+    net.counted({1}), net.counted({1});
+    const nn::TensorRef boxes = net.add(nn::kProposal, {4, 4, 0, 3, 0.7f, smallest, 1, 1}, {scores, deltas, picture},
+                                        {nn::Writer::table(3, 4)});
+    const nn::Floats expected =
+        smallest == 0 ? nn::Floats{4, 0, 7, 4, 0, 0, 4, 4, 0, 0, 0, 0} : nn::Floats{0, 0, 4, 4, 0, 0, 0, 0, 0, 0, 0, 0};
+    EXPECT_EQ(RunTwoStage(&net, boxes, {{0, 0, 0.3f, 0.9f}, {}, {8, 8, 1}}), expected);
+  }
+}
+
+TEST(LayerNumbers, RoiPoolTakesTheLastRegion) {
+  nn::Floats ramp(16);
+  for (size_t i = 0; i < 16; ++i) ramp[i] = static_cast<float>(i);
+  for (const bool mean : {false, true}) {
+    nn::Writer net(nn::Dialect::kCpu);
+    const nn::TensorRef map = net.input("map", 1, 4, 4);
+    const nn::TensorRef regions = net.reshape(net.input("regions", 1, 2, 4), nn::Writer::table(2, 4));
+    const nn::TensorRef cells =
+        net.add(nn::kRoiPool, {mean ? 1.0f : 0.0f, 1}, {map, regions}, {nn::Writer::map(1, 2, 2)});
+    EXPECT_EQ(RunTwoStage(&net, cells, {ramp, {1, 1, 1, 1, 0, 0, 3, 3}}),
+              mean ? (nn::Floats{2.5f, 4.5f, 10.5f, 12.5f}) : (nn::Floats{5, 7, 13, 15}));
+  }
+}
+
 TEST(LayerNumbers, Border) {
   const float plane[] = {1, 2, 3, 4};
   float to[16];

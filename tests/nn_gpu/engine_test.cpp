@@ -72,20 +72,31 @@ TEST(GpuEngine, RandomNetworksAgreeWithPlainOnesSlow) {
   }
 }
 
-// One layer of a kind that only this engine has.
-nn::Floats RunOne(nn::TensorRef shape, const nn::Floats& values,
-                  const std::function<nn::TensorRef(Writer&, nn::TensorRef)>& add) {
-  Writer net(nn::Dialect::kGpu);
-  net.output(add(net, net.input("data", shape.c, shape.h, shape.w)), "out");
-  const nn::Written written = net.finish();
-  GpuNet live(written);
-  GpuRun run(written);
-  std::copy(values.begin(), values.end(), run.in[0].begin());
-  EXPECT_EQ(live.Run(&run), 0u) << written.error;
-  return run.out[0];
-}
+// Layers that only this engine has, on both devices.
+class GpuNumbers : public testing::TestWithParam<nngpu::Choice> {
+ protected:
+  void SetUp() override {
+    if (GetParam() == nngpu::Choice::kOpenCl && (kept_ = OpenClForTests()) == nullptr) GTEST_SKIP() << "no OpenCL here";
+  }
+  static nn::Floats RunOne(nn::TensorRef shape, const nn::Floats& values,
+                           const std::function<nn::TensorRef(Writer&, nn::TensorRef)>& add) {
+    Writer net(nn::Dialect::kGpu);
+    net.output(add(net, net.input("data", shape.c, shape.h, shape.w)), "out");
+    const nn::Written written = net.finish();
+    GpuNet live(written, GetParam());
+    GpuRun run(written);
+    std::copy(values.begin(), values.end(), run.in[0].begin());
+    EXPECT_EQ(live.Run(&run), 0u) << written.error;
+    return run.out[0];
+  }
 
-TEST(GpuNumbers, LayersOfItsOwn) {
+ private:
+  std::shared_ptr<nngpu::Device> kept_;
+};
+INSTANTIATE_TEST_SUITE_P(Devices, GpuNumbers, testing::Values(nngpu::Choice::kHost, nngpu::Choice::kOpenCl),
+                         [](const auto& info) { return info.index == 0 ? "Host" : "OpenClSlow"; });
+
+TEST_P(GpuNumbers, LayersOfItsOwn) {
   const nn::Floats eight = {1, 2, 3, 4, 5, 6, 7, 8};
   const auto like = [](nn::Kind kind, const nn::Floats& words) {
     return [=](Writer& net, nn::TensorRef x) { return net.add(kind, words, {x}, {Writer::like(x)}); };
@@ -129,6 +140,20 @@ TEST(GpuNumbers, LayersOfItsOwn) {
   const nn::Floats far = RunOne(Writer::map(2, 2, 2), {7, 7, 7, 7, 0, 0, 1200, 1200}, instance);
   EXPECT_NEAR(far[4], 19, 0.02);
   EXPECT_NEAR(far[7], 21, 0.02);
+  // Eight channels as two rows of four: the columns come first.
+  const auto transpose = [](Writer& net, nn::TensorRef x) {
+    const float from = static_cast<float>(0x88 << 12 | x.id), to = static_cast<float>(0x77 << 12 | 99);
+    const nn::TensorRef y = {99, 0, 3, 8, 1, 1};
+    net.add(nn::kTranspose, {0, 0, 0, 0, 0, 0, from, 4, 2, 1, 1, 4, to, 4, 4, 1, 1, 2}, {}, {});
+    return net.concat({y, y});
+  };
+  const nn::Floats turned = RunOne(Writer::map(8, 1, 1), eight, transpose);
+  EXPECT_EQ(nn::Floats(turned.begin(), turned.begin() + 8), (nn::Floats{1, 5, 2, 6, 3, 7, 4, 8}));
+  // A stack names its channels as a product: behind the others stands how many inputs there are.
+  const auto stack = [](Writer& net, nn::TensorRef x) {
+    return net.add(nn::kStack, {0, 3}, {x, x, x}, {Writer::map(2, 1, 1)});
+  };
+  EXPECT_EQ(RunOne(Writer::map(2, 1, 1), {1, 2}, stack), (nn::Floats{1, 2, 1, 2, 1, 2}));
   // Clamp to two limits, and a factor and an addend a channel.
   const auto clamp = [](Writer& net, nn::TensorRef x) {
     return net.counted({6, 3}), net.add(nn::kEltwise, {6}, {x}, {Writer::like(x)});
@@ -156,7 +181,7 @@ TEST(GpuNumbers, LayersOfItsOwn) {
 }
 
 // Pads without their flag count for a depthwise layer alone, and not along with an activation.
-TEST(GpuNumbers, DepthwiseLayersPadThemselves) {
+TEST_P(GpuNumbers, DepthwiseLayersPadThemselves) {
   const nn::Floats words = {3, 3, 1, 1, 1, 1, 0, 2, 1, 1, 1, 1, 0, 0, 0, 0}, ones(32, 1.0f);
   const auto conv = [&](Writer& net, nn::TensorRef x, int side) {
     net.integer(0), net.counted(nn::Floats(18, 1.0f));
