@@ -52,14 +52,15 @@ DrawnPicture LargeFace() {
 TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
   DrawnPicture picture = LargeFace();
   const Point spots[] = {Between(picture, 57, 93, 0.55), Between(picture, 75, 99, 0.45), Between(picture, 6, 93, 0.4),
-                         Between(picture, 30, 99, 0.4), Between(picture, 42, 47)};
-  const double radii[] = {8, 10, 12, 15, 9};
+                         Between(picture, 42, 47), Between(picture, 30, 99, 0.4)};
+  const double radii[] = {8, 10, 12, 9, 15};
   for (int i = 0; i < 5; ++i) AddSpot(&picture, spots[i][0], spots[i][1], radii[i], 25);
   const Point kept[] = {Between(picture, 57, 63, 0.2), Between(picture, 93, 99, 0.3), Between(picture, 39, 45),
                         Between(picture, 50, 54)};
   for (int i = 0; i < 2; ++i) AddSpot(&picture, kept[i][0], kept[i][1], 8, 25);
 
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV}) {
+  for (const auto& [format, quick] : {std::pair{BK_FMT_NV21, 0}, {BK_FMT_YUYV, 0}, {BK_FMT_NV21, 1}}) {
+    SCOPED_TRACE(testing::Message() << std::hex << format << (quick ? ", quick" : ""));
     Scene scene(format, picture.width, picture.height, FacesOf(picture));
     Draw(picture, &scene);
     double contrast[5];
@@ -68,8 +69,10 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
                     StatsAround(scene, spots[i], 0, radii[i] / 3).mean;
     const std::vector<uint8_t> before = scene.LumaCopy();
     Deblemish_SetRegionFlag(scene.ContextWithSkin(255), 1);
+    Deblemish_SetQuickMode(scene.context(), quick);
     ASSERT_EQ(Deblemish_Process(scene.context(), scene.image(), scene.image()), kOk);
-    for (int i = 0; i < 5; ++i) {
+    const int gone = quick ? 4 : 5;  // the quick way leaves the broadest
+    for (int i = 0; i < gone; ++i) {
       const Stats around = StatsAround(scene, spots[i], 2 * radii[i], 3 * radii[i]);
       const Stats inside = StatsAround(scene, spots[i], 0, radii[i] / 2);
       EXPECT_GT(contrast[i], 15) << i;
@@ -259,6 +262,11 @@ const Feature kFeatures[] = {
        return AntiShine_Process(c, i, i);
      }},
     {"blemishes", [](CorvaneContext* c, const EngineImage* i, const int64_t*) { return Deblemish_Process(c, i, i); }},
+    {"blemishes, refined",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t*) {
+       Deblemish_SetRefineFlag(c, 1);
+       return Deblemish_Process(c, i, i);
+     }},
 };
 
 double ChangeIn(const Scene& scene, const std::vector<uint8_t>& before, const std::array<int32_t, 4>& rect) {
@@ -300,7 +308,7 @@ TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
     ASSERT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
     const double spared = ChangeIn(scene, before, faces[1].rect), treated = ChangeIn(scene, before, faces[2].rect);
     EXPECT_GT(treated, 0.001);
-    const bool has_levels = std::string(feature.name) != "blemishes";
+    const bool has_levels = !std::string(feature.name).starts_with("blemishes");
     EXPECT_LT(has_levels ? spared : 0, 0.4 * treated);
   }
 }
@@ -326,7 +334,7 @@ TEST(SkinFaces, WithoutLevelsNothingHappens) {
   picture.AddFace(64, 0, 1);
   const int64_t none[10] = {};
   for (const Feature& feature : kFeatures) {
-    if (std::string(feature.name) == "blemishes") continue;  // has no levels
+    if (std::string(feature.name).starts_with("blemishes")) continue;  // has no levels
     Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
     Draw(picture, &scene);
     const std::vector<uint8_t> before = scene.LumaCopy();
