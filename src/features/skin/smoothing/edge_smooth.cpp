@@ -102,50 +102,50 @@ Result ForStrips(TMemHandle memory, SkinSoften_FilterBand filter, int64_t top, i
   return kOk;
 }
 
-// Finds gain and offset at 1/factor of the size, and applies them at full size or (blocks) for 2 x 2 pixels each.
-Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
-  const BK_Plane& source = *work.source;
-  const int64_t width = source.width / factor, height = source.height / factor;
-  OwnedPlane own_source, own_weight;
-  SkinSoften_FilterBand filter = {};
-  Result result = Resized(work, &source, width, height, &own_source, &filter.source);
-  if (result == kOk) result = Resized(work, work.weight, width, height, &own_weight, &filter.weight);
-  if (result != kOk) return result;
-  filter.radius = static_cast<int32_t>(radius);
-  filter.strength = std::min(work.level, 100) * 255 / 100;
-  filter.eps = work.eps;
-  filter.type = work.gain_type;
+// Stripes that run at the same time must not see each other's results.
+bool RunsInStripes(const Work& work, const SkinSoften_FilterBand& filter) {
+  return work.pool != nullptr && filter.source->height / BK_ThreadsGetCount(work.pool) > 2 * filter.radius;
+}
 
-  // Stripes that run at the same time must not see each other's results.
-  const bool stripes = work.pool != nullptr && height / BK_ThreadsGetCount(work.pool) > 2 * radius;
-  const auto run = [&](auto&& use) {
-    const auto stripe = [&](int64_t, int64_t top, int64_t bottom) {
-      return ForStrips(work.memory, filter, top, bottom, use);
-    };
-    return stripes ? BK_RunStripes(work.pool, height, 1, stripe) : stripe(0, 0, height);
+// ForStrips for all rows, on the pool where they are many enough.
+template <typename Use>
+Result ForAllRows(const Work& work, const SkinSoften_FilterBand& filter, Use&& use) {
+  const auto stripe = [&](int64_t, int64_t top, int64_t bottom) {
+    return ForStrips(work.memory, filter, top, bottom, use);
   };
-  if (factor == 1) {
-    OwnedPlane unchanged;
-    if (stripes && source.data == work.destination->data) {
-      unchanged = OwnedPlane(work.memory, width, height);
-      if (!unchanged) return kErrorNoMemory;
-      BK_CopyRows(unchanged->data, unchanged->pitch, source.data, source.pitch, width, height);
-      filter.source = unchanged.get();
-    }
-    return run([&](const BK_Plane& gain, const BK_Plane& offset, int64_t first, int64_t end) {
-      SkinSoften_BlendRows(RowsOf(*filter.source, first, end), gain, offset, RowsOf(*work.destination, first, end),
-                           false);
-    });
-  }
+  const int64_t height = filter.source->height;
+  return RunsInStripes(work, filter) ? BK_RunStripes(work.pool, height, 1, stripe) : stripe(0, 0, height);
+}
 
+Result SmoothAtFullSize(const Work& work, SkinSoften_FilterBand filter) {
+  const BK_Plane& source = *work.source;
+  OwnedPlane unchanged;
+  if (source.data == work.destination->data && RunsInStripes(work, filter)) {
+    unchanged = OwnedPlane(work.memory, source.width, source.height);
+    if (!unchanged) return kErrorNoMemory;
+    BK_CopyRows(unchanged->data, unchanged->pitch, source.data, source.pitch, source.width, source.height);
+    filter.source = unchanged.get();
+  }
+  return ForAllRows(work, filter, [&](const BK_Plane& gain, const BK_Plane& offset, int64_t first, int64_t end) {
+    SkinSoften_BlendRows(RowsOf(*filter.source, first, end), gain, offset, RowsOf(*work.destination, first, end),
+                         false);
+  });
+}
+
+// Gain and offset are enlarged and applied at full size, or (blocks) for 2 x 2 pixels each.
+Result SmoothReduced(const Work& work, const SkinSoften_FilterBand& filter, bool blocks) {
+  const BK_Plane& source = *work.source;
+  const int64_t width = filter.source->width, height = filter.source->height, applied = blocks ? 2 : 1;
   OwnedPlane gain(work.memory, width, height), offset(work.memory, width, height), own_gain, own_offset;
   if (!gain || !offset) return kErrorNoMemory;
-  result = run([&](const BK_Plane& gain_rows, const BK_Plane& offset_rows, int64_t first, int64_t end) {
-    const int64_t rows = end - first;
-    BK_CopyRows(gain->data + first * gain->pitch, gain->pitch, gain_rows.data, gain_rows.pitch, width, rows);
-    BK_CopyRows(offset->data + first * offset->pitch, offset->pitch, offset_rows.data, offset_rows.pitch, width, rows);
-  });
-  const int64_t applied = blocks ? 2 : 1;
+  const auto keep = [width](const BK_Plane& rows, int64_t first, int64_t end, BK_Plane* all) {
+    BK_CopyRows(all->data + first * all->pitch, all->pitch, rows.data, rows.pitch, width, end - first);
+  };
+  Result result =
+      ForAllRows(work, filter, [&](const BK_Plane& gains, const BK_Plane& offsets, int64_t first, int64_t end) {
+        keep(gains, first, end, gain.get());
+        keep(offsets, first, end, offset.get());
+      });
   const BK_Plane *large_gain, *large_offset;
   if (result == kOk)
     result = Resized(work, gain.get(), source.width / applied, source.height / applied, &own_gain, &large_gain);
@@ -158,6 +158,21 @@ Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
                          blocks);
     return kOk;
   });
+}
+
+// Finds gain and offset at 1/factor of the size.
+Result Smooth(const Work& work, int64_t radius, int64_t factor, bool blocks) {
+  const int64_t width = work.source->width / factor, height = work.source->height / factor;
+  OwnedPlane own_source, own_weight;
+  SkinSoften_FilterBand filter = {};
+  Result result = Resized(work, work.source, width, height, &own_source, &filter.source);
+  if (result == kOk) result = Resized(work, work.weight, width, height, &own_weight, &filter.weight);
+  if (result != kOk) return result;
+  filter.radius = static_cast<int32_t>(radius);
+  filter.strength = std::min(work.level, 100) * 255 / 100;
+  filter.eps = work.eps;
+  filter.type = work.gain_type;
+  return factor == 1 ? SmoothAtFullSize(work, filter) : SmoothReduced(work, filter, blocks);
 }
 
 }  // namespace
