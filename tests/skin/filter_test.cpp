@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "features/skin/smoothing/detail_layers.h"
 #include "features/skin/smoothing/edge_rows.h"
 #include "features/skin/smoothing/edge_smooth.h"
 #include "tests/skin/planes.h"
@@ -64,4 +65,30 @@ TEST(SkinFilter, RowsFollowTheFormula) {
             }
           EXPECT_EQ(wrong, 0);
         }
+}
+
+TEST(SkinDetailLayers, DetailsRiseByUpToTenLevels) {
+  // Lines of one pixel, 4 and 100 levels above and below their surroundings; under a mask, only the right half changes.
+  TestPlane source(64, 64, 120), mask(64, 64);
+  for (int y = 0; y < 64; ++y) {
+    for (const int x : {8, 40}) source.at(x, y) = 124, source.at(x + 8, y) = 220, source.at(x + 16, y) = 20;
+    for (int x = 32; x < 64; ++x) mask.at(x, y) = 255;
+  }
+  for (const int32_t base : {kDetailsOverMean, kDetailsOverEdges, kDetailsOfEdgesOverMean})
+    for (const bool masked : {false, true}) {
+      SCOPED_TRACE(testing::Message() << base << masked);
+      TestPlane out(source);
+      ASSERT_EQ(SkinSoften_SmoothBuffer(nullptr, nullptr, masked ? mask.get() : nullptr, source.get(), out.get(), 3,
+                                        100, 0, base),
+                kOk);
+      EXPECT_EQ(out.at(16, 30), masked ? 220 : 230);
+      EXPECT_EQ(out.at(48, 30), 230);
+      EXPECT_EQ(out.at(56, 30), 20);  // dark details have a gain of 0
+      EXPECT_GE(out.at(40, 30), 124);
+    }
+  TestPlane curve(32, 32);
+  for (const auto& [luma, wanted] : {std::pair{0, 76}, {64, 120}, {128, 222}, {255, 255}}) {
+    ASSERT_EQ(SkinSoften_CurveMask(nullptr, TestPlane(64, 64, luma).get(), curve.get()), kOk);
+    EXPECT_EQ(curve.at(16, 16), wanted);
+  }
 }

@@ -65,3 +65,30 @@ TEST(SkinPyramid, LaplacianMergePassesOneLevelOn) {
     EXPECT_TRUE(out == TestPlane(38, 21, value + 1, 0));
   }
 }
+
+// Gains of 1 give the plain step; others count where the mask is set, and never on flat blocks.
+TEST(SkinPyramid, GainsFollowTheMask) {
+  const TestPlane source = TestPlane::Noise(40, 12, 5, 70, 180);
+  TestPlane half(20, 6), out(source), mask(10, 3);
+  for (int y = 0; y < 3; ++y)
+    for (int x = 5; x < 10; ++x) mask.at(x, y) = 255;
+  ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
+  ASSERT_EQ(SkinSoften_HaarInverseMasked(mask.get(), 2, source.get(), half.get(), {1, 1, 1}, out.get()), kOk);
+  EXPECT_TRUE(out == source);
+  ASSERT_EQ(SkinSoften_HaarInverseMasked(mask.get(), 2, source.get(), half.get(), {0, 0, 0}, out.get()), kOk);
+  for (int x = 0; x < 40; ++x)
+    EXPECT_NEAR(out.at(x, 5), x < 20 ? source.at(x, 5) : half.at(x / 2, 2), x < 20 ? 0 : 1) << x;
+
+  SkinSoftenLaplacianLevel level;
+  ASSERT_EQ(SkinSoften_LaplacianSplit(nullptr, source.get(), &level), kOk);
+  TestPlane plain(40, 12), wide_mask(20, 6);
+  for (int y = 0; y < 6; ++y)
+    for (int x = 10; x < 20; ++x) wide_mask.at(x, y) = 255;
+  ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 0, plain.get()), kOk);
+  ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 0, out.get(), wide_mask.get(), 2), kOk);
+  for (int x = 0; x < 40; ++x) {
+    const int detail = source.at(x, 5) - plain.at(x, 5);  // a quarter of the dark ones stays
+    const double left = x < 20 ? detail : detail < 0 ? detail * 71 / 256.0 : 0;
+    EXPECT_NEAR(out.at(x, 5) - plain.at(x, 5), left, x < 20 ? 0 : 1) << x;
+  }
+}

@@ -5,9 +5,12 @@
 
 #include "features/skin/smoothing/edge_rows.h"
 #include "features/skin/smoothing/edge_smooth.h"
+#include "kit/box_mean.h"
 #include "kit/buffer.h"
+#include "kit/corvane/tone_curves.h"
 #include "kit/fast_math.h"
 #include "kit/guided_filter.h"
+#include "kit/mask.h"
 #include "kit/resize.h"
 #include "platform/saturate.h"
 
@@ -52,29 +55,85 @@ Result SkinSoften_EnhanceDetail(TMemHandle memory, const BK_Plane* weight, BK_Pl
   return kOk;
 }
 
-Result SkinSoften_BrightLayer(TMemHandle memory, const BK_Plane* luma, BK_Plane* out, int64_t radius, int64_t level) {
+Result SkinSoften_SmoothBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, const BK_Plane* source,
+                               BK_Plane* destination, int64_t radius, int64_t brighter, int64_t darker, int32_t base) {
+  const int64_t width = source->width, height = source->height;
+  if (width != destination->width || height != destination->height) return kErrorInvalidArgument;
+  if (brighter <= 0 && darker <= 0) return kOk;
+  OwnedPlane detailed(memory, width, height), smooth(memory, width, height), weights;
+  if (!detailed || !smooth) return kErrorNoMemory;
+  BK_PlaneCopy(source, detailed.get());
+  const auto keep_edges = [&](BK_Plane* out, int64_t r, float eps) {
+    return SkinSoften_EdgeSmooth(memory, pool, nullptr, detailed.get(), out, r, std::min<int64_t>(r, 4), 100, eps,
+                                 kGainVariance);
+  };
+  Result result = kOk;
+  if (base == kDetailsOfEdgesOverMean) result = keep_edges(detailed.get(), 2, 500.0f);
+  if (result == kOk && base == kDetailsOverEdges) {
+    result = keep_edges(smooth.get(), radius, 1000.0f);
+  } else if (result == kOk) {
+    BK_PlaneCopy(detailed.get(), smooth.get());
+    result = BK_BoxMeanParallel(memory, pool, detailed.get(), smooth.get(), radius);
+  }
+  int64_t shift = 0;
+  if (result == kOk && mask != nullptr) {
+    shift = mask->width == width && mask->height == height ? 0 : 1;
+    weights = OwnedPlane(memory, width >> shift, height >> shift);
+    if (!weights) return kErrorNoMemory;
+    result = BK_ResizePlane(memory, pool, mask, weights.get(), 2);
+  }
+  if (result != kOk) return result;
+
+  const int32_t up = static_cast<int32_t>(brighter * 196 / 100), down = static_cast<int32_t>(darker * 196 / 100);
+  return BK_RunStripes(pool, height, 4, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    for (int64_t y = top; y < bottom; ++y) {
+      const uint8_t *fine = detailed->data + y * detailed->pitch, *coarse = smooth->data + y * smooth->pitch;
+      const uint8_t* weight =
+          weights ? weights->data + std::min(y >> shift, weights->height - 1) * weights->pitch : nullptr;
+      uint8_t* row = destination->data + y * destination->pitch;
+      for (int64_t x = 0; x < width; ++x) {
+        const int32_t detail = fine[x] - coarse[x];
+        int32_t gain = detail >= 0 ? up : down;
+        if (weight != nullptr) gain = weight[std::min(x >> shift, weights->width - 1)] * gain >> 8;
+        row[x] = static_cast<uint8_t>(std::clamp(row[x] + std::clamp(detail * gain >> 8, -10, 10), 0, 255));
+      }
+    }
+    return kOk;
+  });
+}
+
+Result SkinSoften_CurveMask(TMemHandle memory, const BK_Plane* luma, BK_Plane* out) {
+  constexpr uint32_t kCurve[][2] = {{0, 76}, {64, 120}, {128, 222}, {164, 248}, {255, 255}};
+  uint8_t curve[256];
+  Result result = BK_SplineLut(memory, kCurve, 5, curve);
+  const BK_Buffer from = BK_PlaneToBuffer(luma);
+  BK_Buffer view = BK_PlaneToBuffer(out);
+  if (result == kOk) result = BK_ResizeBuffer(memory, &from, &view, 0);
+  const int64_t sides = out->width + out->height;
+  if (result == kOk) result = BK_BoxMeanParallel(memory, nullptr, out, out, sides < 160 ? 2 : sides / 80);
+  if (result != kOk) return result;
+  for (int64_t y = 0; y < out->height; ++y)
+    for (int64_t x = 0; x < out->width; ++x) {
+      uint8_t& value = out->data[y * out->pitch + x];
+      value = curve[value];
+    }
+  return kOk;
+}
+
+Result SkinSoften_BrightLayer(TMemHandle memory, const BK_Plane* luma, BK_Plane* mask, BK_Plane* out, int64_t radius,
+                              int64_t level) {
   if (luma->width != out->width || luma->height != out->height) return kErrorInvalidArgument;
   BK_CopyRows(out->data, out->pitch, luma->data, luma->pitch, luma->width, luma->height);
   BK_Image grey = {};
   BK_PlaneAsGrayImage(out, &grey);
-  if (const Result result = BK_BrightenByCurve(memory, nullptr, &grey, 100)) return result;
-
-  OwnedPlane smooth(memory, out->width, out->height);
-  if (!smooth) return kErrorNoMemory;
-  BK_CopyRows(smooth->data, smooth->pitch, out->data, out->pitch, out->width, out->height);
-  const Result result = SkinSoften_EdgeSmooth(memory, nullptr, nullptr, out, smooth.get(), radius,
-                                              std::min<int64_t>(radius, 4), 100, 1000.0f, kGainVariance);
-  if (result != kOk) return result;
-  const int32_t gain = static_cast<int32_t>(level * 196 / 100);
-  for (int64_t y = 0; y < out->height; ++y) {
-    uint8_t* row = out->data + y * out->pitch;
-    const uint8_t* smooth_row = smooth->data + y * smooth->pitch;
-    for (int64_t x = 0; x < out->width; ++x) {
-      const int32_t lift = std::clamp(((row[x] - smooth_row[x]) * gain) >> 8, -10, 10);
-      row[x] = static_cast<uint8_t>(std::clamp(row[x] + lift, 0, 255));
-    }
-  }
-  return kOk;
+  Result result = BK_BrightenByCurve(memory, nullptr, &grey, 100);
+  if (result == kOk)
+    result = SkinSoften_SmoothBuffer(memory, nullptr, nullptr, out, out, radius, level, level, kDetailsOverEdges);
+  if (result != kOk || mask == nullptr) return result;
+  OwnedPlane bright(memory, mask->width, mask->height);
+  if (!bright) return kErrorNoMemory;
+  result = SkinSoften_CurveMask(memory, luma, bright.get());
+  return result != kOk ? result : BK_MaskMultiply(bright.get(), mask, mask);
 }
 
 Result SkinSoften_GuidedSmoothLuma(TMemHandle memory, const BK_Plane* guide, const BK_Plane* mask, BK_Plane* luma,

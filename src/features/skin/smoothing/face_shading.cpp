@@ -104,7 +104,7 @@ Result DrawMesh(TMemHandle memory, const SkinSoftenFaceInfo& face, BK_Plane* sha
 
 using Points = float[kLandmarks][2];
 
-void Enlarge(float (*points)[2], float factor) {
+void SkinSoften_ScalePoints(float (*points)[2], float factor) {
   constexpr int kCount = 12;
   float x = 0, y = 0;
   for (int i = 0; i < kCount; ++i) x += points[i][0] / kCount, y += points[i][1] / kCount;
@@ -114,7 +114,7 @@ void Enlarge(float (*points)[2], float factor) {
   }
 }
 
-void MergeMax(const MkMask& mask, int32_t scale, BK_Plane* out) {
+void SkinSoften_MaskMaxBlend(const MkMask& mask, int32_t scale, BK_Plane* out) {
   if (mask.data == nullptr) return;
   BK_Rect area = {mask.rect.left, mask.rect.top, mask.rect.right, mask.rect.bottom};
   BK_RectClip(&area, 0, 0, out->width, out->height);
@@ -157,14 +157,14 @@ Result AddFeatures(CorvaneContext* context, const Points& p, const BK_Plane& cov
   BK_PlaneCopy(&covered_by_mesh, covered.get());
   Points wide;
   std::copy_n(&p[0][0], 2 * kLandmarks, &wide[0][0]);
-  Enlarge(&wide[57], 1.5f);
-  Enlarge(&wide[69], 1.5f);
-  Enlarge(&wide[93], 1.1f);
+  SkinSoften_ScalePoints(&wide[57], 1.5f);
+  SkinSoften_ScalePoints(&wide[69], 1.5f);
+  SkinSoften_ScalePoints(&wide[93], 1.1f);
   const BK_LandmarkSet set = {wide, kLandmarks};
   MkMask eyes[2] = {}, mouth = {};
   Result result = BK_GetEyeMasks(context->makeup, &set, &eyes[0], &eyes[1]);
   if (result != kOk) return result;
-  for (const MkMask& eye : eyes) MergeMax(eye, 256, covered.get());
+  for (const MkMask& eye : eyes) SkinSoften_MaskMaxBlend(eye, 256, covered.get());
   result = BK_DilateSquare(memory, covered.get(), covered.get(), 3);
   if (result != kOk) return result;
 
@@ -179,10 +179,10 @@ Result AddFeatures(CorvaneContext* context, const Points& p, const BK_Plane& cov
     const int32_t inside = At(*covered, inwards(x0, x, covered->width), inwards(y0, y, covered->height));
     pixel = static_cast<uint8_t>(std::min(271 - inside, 255));
   });
-  for (const MkMask& eye : eyes) MergeMax(eye, 255, face.get());
+  for (const MkMask& eye : eyes) SkinSoften_MaskMaxBlend(eye, 255, face.get());
   result = BK_GetFaceRegionMask(context->makeup, &set, &mouth);
   if (result != kOk) return result;
-  MergeMax(mouth, 200, face.get());
+  SkinSoften_MaskMaxBlend(mouth, 200, face.get());
   result = CutNose(memory, p, face.get());
   ForPixels(*features, [&](uint8_t& pixel, int32_t x, int32_t y) { pixel = std::min(pixel, At(*face, x, y)); });
   return result;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/saturate.h"
+
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "features/skin/smoothing/haar.cpp"
 #include "hwy/foreach_target.h"
@@ -162,6 +164,33 @@ Result SkinSoften_HaarForward(const BK_Plane* source, BK_Plane* half) {
 
 Result SkinSoften_HaarInverse(const BK_Plane* source, const BK_Plane* half, BK_Plane* destination) {
   return skin_soften::Inverse(source, half, destination, false);
+}
+
+Result SkinSoften_HaarInverseMasked(const BK_Plane* mask, int64_t scale, const BK_Plane* source, const BK_Plane* half,
+                                    const float (&gains)[3], BK_Plane* destination) {
+  using namespace skin_soften;
+  if (!IsHalf(half, source) || !IsHalf(half, destination)) return kErrorInvalidArgument;
+  int32_t full[3], shift = 0;
+  for (int i = 0; i < 3; ++i) full[i] = SaturatingTruncate<int32_t>(gains[i] * 256.0f);
+  while (int64_t{1} << shift < scale) ++shift;
+  for (int64_t y = 0; y < half->height; ++y)
+    for (int64_t x = 0; x < half->width; ++x) {
+      const uint8_t *top = source->data + 2 * y * source->pitch + 2 * x, *bottom = top + source->pitch;
+      const int32_t a = top[0], b = top[1], c = bottom[0], d = bottom[1];
+      const int32_t m = mask != nullptr ? mask->data[(y >> shift) * mask->pitch + (x >> shift)] : 256;
+      const auto lift = [&](int32_t difference, int i) {
+        return difference * (((256 - m) * 256 + m * full[i] + 128) >> 8) >> 8;
+      };
+      const int32_t column = lift(a + c - b - d, 0), row = lift(a + b - c - d, 1), diagonal = lift(a + d - b - c, 2);
+      const int32_t sum = 4 * half->data[y * half->pitch + x] + ((a + b + c + d) & 3);
+      uint8_t *to = destination->data + 2 * y * destination->pitch + 2 * x, *below = to + destination->pitch;
+      const auto quarter = [](int32_t v) { return static_cast<uint8_t>(std::clamp(v >> 2, 0, 255)); };
+      to[0] = quarter(sum + column + row + diagonal);
+      to[1] = quarter(sum - column + row - diagonal);
+      below[0] = quarter(sum + column - row - diagonal);
+      below[1] = quarter(sum - column - row + diagonal);
+    }
+  return kOk;
 }
 
 Result SkinSoften_HaarInverse8(const BK_Plane* source, const BK_Plane* half, BK_Plane* destination) {

@@ -9,6 +9,10 @@
 Result SkinSoften_HaarForward(const BK_Plane* source, BK_Plane* half);
 // `source` as it was in the step down; the destination may be the source.
 Result SkinSoften_HaarInverse(const BK_Plane* source, const BK_Plane* half, BK_Plane* destination);
+// The same with the differences of columns, rows and diagonals each times a gain, where `mask` (null: everywhere) is
+// set. The mask has 1/scale of half's size, scale being rounded up to a power of two.
+Result SkinSoften_HaarInverseMasked(const BK_Plane* mask, int64_t scale, const BK_Plane* source, const BK_Plane* half,
+                                    const float (&gains)[3], BK_Plane* destination);
 // The step back of the video road: details are rounded down each for itself, so a picture comes back up to 3 levels
 // darker in places.
 Result SkinSoften_HaarInverse8(const BK_Plane* source, const BK_Plane* half, BK_Plane* destination);

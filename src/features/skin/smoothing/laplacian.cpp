@@ -53,6 +53,15 @@ void AddRows(const int8_t* detail, const uint16_t* above, const uint16_t* below,
   }
 }
 
+void AddRowsMasked(const int8_t* detail, const uint16_t* above, const uint16_t* below, const uint8_t* mask,
+                   int32_t shift, int64_t width, int32_t gain, uint8_t* out) {
+  for (int64_t x = 0; x < width; ++x) {
+    const int32_t d = detail[x], m = d < 0 ? mask[x >> shift] * 186 >> 8 : mask[x >> shift];
+    const int32_t own = ((256 - m) * 256 + gain * m + 128) >> 8;
+    out[x] = static_cast<uint8_t>(std::clamp(Expanded(above[x], below[x]) + ((d * own + 128) >> 8), 0, 255));
+  }
+}
+
 }  // namespace HWY_NAMESPACE
 }  // namespace skin_soften
 HWY_AFTER_NAMESPACE();
@@ -66,6 +75,7 @@ HWY_EXPORT(BlurRows);
 HWY_EXPORT(ExpandRow);
 HWY_EXPORT(SubtractRows);
 HWY_EXPORT(AddRows);
+HWY_EXPORT(AddRowsMasked);
 
 // Runs use(y, above, below) for every row of twice the height, with the two rows that it lies between.
 template <typename Use>
@@ -133,15 +143,21 @@ Result SkinSoften_LaplacianSplit(TMemHandle memory, const BK_Plane* source, Skin
 }
 
 Result SkinSoften_LaplacianMerge(TMemHandle memory, const SkinSoftenLaplacianLevel* level, int64_t detail_gain,
-                                 BK_Plane* out) {
+                                 BK_Plane* out, const BK_Plane* mask, int64_t scale) {
   const BK_Buffer& detail = *level->detail;
   if (out->width != detail.width || out->height != detail.height) return kErrorInvalidArgument;
   const int32_t gain = static_cast<int32_t>(detail_gain * 256 / 100);
+  int32_t shift = 0;
+  while (int64_t{1} << shift < scale) ++shift;
   return ForExpandedRows(memory, *level->low, out->height,
                          [&](int64_t y, const uint16_t* above, const uint16_t* below) {
-                           HWY_DYNAMIC_DISPATCH(AddRows)
-                           (reinterpret_cast<const int8_t*>(detail.data) + y * detail.stride, above, below, out->width,
-                            gain, out->data + y * out->pitch);
+                           const int8_t* row = reinterpret_cast<const int8_t*>(detail.data) + y * detail.stride;
+                           uint8_t* to = out->data + y * out->pitch;
+                           if (mask == nullptr)
+                             HWY_DYNAMIC_DISPATCH(AddRows)(row, above, below, out->width, gain, to);
+                           else
+                             HWY_DYNAMIC_DISPATCH(AddRowsMasked)
+                           (row, above, below, mask->data + (y >> shift) * mask->pitch, shift, out->width, gain, to);
                          });
 }
 #endif

@@ -15,5 +15,6 @@ Result SkinSoften_PyrDown(TMemHandle memory, const BK_Plane* source, BK_Plane* h
 // Allocates and fills the level.
 Result SkinSoften_LaplacianSplit(TMemHandle memory, const BK_Plane* source, SkinSoftenLaplacianLevel* level);
 // `detail_gain` in per cent; 100 gives back what was split. `out` has the size of the details.
+// With a mask, of 1/scale of that size (a power of two), the gain counts where it is set, and less for dark details.
 Result SkinSoften_LaplacianMerge(TMemHandle memory, const SkinSoftenLaplacianLevel* level, int64_t detail_gain,
-                                 BK_Plane* out);
+                                 BK_Plane* out, const BK_Plane* mask = nullptr, int64_t scale = 1);

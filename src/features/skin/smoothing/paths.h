@@ -8,12 +8,13 @@
 
 // ---- Photos
 
-// Bands of structures from coarse to fine, each smoothed by itself. Haar steps for luma only; with face records, also
-// colours, guided by the shaded meshes.
+// Bands of structures from coarse to fine, each smoothed by itself, guided by the shaded meshes when there are face
+// records. Haar steps for luma only; with face records, also for colours.
 Result SkinSoften_StillSmoothHaar(CorvaneContext* context, const SkinSoftenFaceInfo* faces, const BK_Image* source,
                                   const BK_Image* destination);
 // Laplacian steps, with blotches of colour evened out as well.
-Result SkinSoften_StillSmoothLaplacian(CorvaneContext* context, const BK_Image* source, const BK_Image* destination);
+Result SkinSoften_StillSmoothLaplacian(CorvaneContext* context, const SkinSoftenFaceInfo* faces, const BK_Image* source,
+                                       const BK_Image* destination);
 
 // The three steps of the other two ways. The first takes grey or BK_FMT_BGR pictures.
 Result SkinSoften_StillRegionSmooth(CorvaneContext* context, BK_Image* image);

@@ -65,7 +65,7 @@ Result ProcessStill(CorvaneContext* context, const BK_Image& source, const BK_Im
   if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
   switch (context->soften.mode & 15) {
     case 1:
-      return SkinSoften_StillSmoothLaplacian(context, &source, &destination);
+      return SkinSoften_StillSmoothLaplacian(context, nullptr, &source, &destination);
     case 2:
       return ProcessRegions(context, destination, false);
     case 3:

@@ -24,12 +24,6 @@ BK_Plane RowsOf(const BK_Plane& plane, int64_t top, int64_t bottom) {
   return BK_PlaneSubView(&plane, 0, std::min(top, plane.height), plane.width, std::min(bottom, plane.height));
 }
 
-Result SkinSoften_SmoothLevel(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
-  const StillLevel& level = plan.level[k];
-  return SkinSoften_EdgeSmooth(memory, nullptr, &level.mask, plane, plane, plan.radius, 1, level.level,
-                               eps_share * level.eps, kGainSquare);
-}
-
 // Runs step(channel, share of eps); blue is smoothed less.
 template <typename Step>
 Result ForChannels(Step&& step) {
@@ -54,10 +48,9 @@ struct Buffers3 {
   explicit Buffers3(const Planes3& p) : Buffers3(p.plane[0].get(), p.plane[1].get(), p.plane[2].get()) {}
 };
 
-// Below half size, the plane is explained by itself and by the faces' shading.
-Result SmoothByShading(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
+// The plane explained by itself and by the faces' shading.
+Result SmoothByShading(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps) {
   const StillLevel& level = plan.level[k];
-  if (level.level < 1) return kOk;
   OwnedPlane before(memory, plane->width, plane->height), shading(memory, plane->width, plane->height);
   OwnedPlane mask(memory, plane->width, plane->height);
   if (!before || !shading || !mask) return kErrorNoMemory;
@@ -66,11 +59,20 @@ Result SmoothByShading(TMemHandle memory, const StillPlan& plan, int64_t k, BK_P
   if (result == kOk) result = BK_ResizePlane(memory, nullptr, &level.mask, mask.get(), 2);
   if (result == kOk)
     result = BK_FastGuidedFilterA(memory, before.get(), shading.get(), &plan.features, plane, plan.radius, 1,
-                                  level.level, eps_share * level.eps);
+                                  level.level, eps);
   if (result != kOk) return result;
   const BK_Buffer old = BK_PlaneToBuffer(before.get());
   BK_Buffer out = BK_PlaneToBuffer(plane);
   return BK_BlendBuffersByMask(&out, mask.get(), &old, &out);
+}
+
+Result SkinSoften_SmoothLevel(TMemHandle memory, const StillPlan& plan, int64_t k, BK_Plane* plane, float eps_share) {
+  const StillLevel& level = plan.level[k];
+  if (level.level < 1) return kOk;
+  const float eps = eps_share * level.eps;
+  if (plan.shading.data != nullptr && k < plan.count - 1) return SmoothByShading(memory, plan, k, plane, eps);
+  return SkinSoften_EdgeSmooth(memory, nullptr, &level.mask, plane, plane, plan.radius, 1, level.level, eps,
+                               kGainSquare);
 }
 
 // Smooths the levels below half size of one plane, which has the size of level `k`, and the plane itself.
@@ -83,8 +85,7 @@ Result SmoothHaarLevels(TMemHandle memory, const StillPlan& plan, int64_t k, BK_
     if (result == kOk) result = SkinSoften_HaarInverse(plane, half.get(), plane);
     if (result != kOk) return result;
   }
-  const bool shaded = plan.shading.data != nullptr && k < plan.count - 1;
-  return (shaded ? SmoothByShading : SkinSoften_SmoothLevel)(memory, plan, k, plane, eps_share);
+  return SkinSoften_SmoothLevel(memory, plan, k, plane, eps_share);
 }
 
 // The same by Laplacian steps.
@@ -141,7 +142,7 @@ Result SkinSoften_SmoothBandLaplacian(TMemHandle memory, const StillPlan& plan, 
   BK_Plane* luma = &yuv[0];
   OwnedPlane bright(memory, luma->width, luma->height);
   if (!bright) return kErrorNoMemory;
-  Result result = SkinSoften_BrightLayer(memory, luma, bright.get(), 2, 50);
+  Result result = SkinSoften_BrightLayer(memory, luma, nullptr, bright.get(), 2, 50);
   if (result == kOk) result = SmoothBelowHalfSize(memory, plan, yuv);
   if (result == kOk) result = SkinSoften_SmoothLevel(memory, plan, plan.count - 1, luma, 1.0f);
   if (result == kOk) result = SkinSoften_GuidedSmoothLuma(memory, bright.get(), &plan.skin, luma, 2, 60);

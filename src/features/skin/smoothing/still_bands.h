@@ -19,7 +19,7 @@ struct StillLevel {
 
 enum class StillKind {
   kHaar,        // luma only
-  kHaarColour,  // colours below half size, guided by the shading if there is one
+  kHaarColour,  // colours below half size
   kLaplacian,   // colours below half size, details weighted, and a bright guide for the finest level
 };
 
@@ -32,7 +32,7 @@ struct StillPlan {
   StillLevel level[kMaxLevels];
   BK_Plane skin;      // of half size, by the faces' levels; also below
   BK_Plane no_mouth;  // the same without mouths
-  BK_Plane shading;   // faces as lit meshes; empty without them
+  BK_Plane shading;   // faces as lit meshes, which guide the levels below half size; empty without them
   BK_Plane features;  // the weight of the shading
 
   // The plan for the rows from `top` to `bottom` of the photo, both multiples of 2^count or the photo's end.

@@ -263,6 +263,7 @@ Result SkinSoften_StillSmoothHaar(CorvaneContext* context, const SkinSoftenFaceI
   return Smooth(context, faces != nullptr ? StillKind::kHaarColour : StillKind::kHaar, faces, source, destination);
 }
 
-Result SkinSoften_StillSmoothLaplacian(CorvaneContext* context, const BK_Image* source, const BK_Image* destination) {
-  return Smooth(context, StillKind::kLaplacian, nullptr, source, destination);
+Result SkinSoften_StillSmoothLaplacian(CorvaneContext* context, const SkinSoftenFaceInfo* faces, const BK_Image* source,
+                                       const BK_Image* destination) {
+  return Smooth(context, StillKind::kLaplacian, faces, source, destination);
 }

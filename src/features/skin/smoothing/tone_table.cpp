@@ -139,12 +139,29 @@ Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* lu
   return kOk;
 }
 
-Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const SkinSoftenTable table, BK_Plane* luma) {
+Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, int64_t scale,
+                               const SkinSoftenTable table, BK_Plane* luma) {
   OwnedPlane near(memory, luma->width >> 1, luma->height >> 1), large(memory, luma->width, luma->height);
   if (!near || !large) return kErrorNoMemory;
   SkinSoften_DecimateBuffer(*luma, 1, near.get());
   Result result = BK_BoxMeanParallel(memory, pool, near.get(), near.get(), 6);
   if (result == kOk) result = BK_ResizePlane(memory, pool, near.get(), large.get(), 2);
-  if (result == kOk) SkinSoften_ApplyLut2D(pool, table, *large, 0, *luma);
-  return result;
+  if (result != kOk) return result;
+  if (mask == nullptr) {
+    SkinSoften_ApplyLut2D(pool, table, *large, 0, *luma);
+    return kOk;
+  }
+  int32_t shift = 0;
+  while (int64_t{1} << shift < scale) ++shift;
+  return BK_RunStripes(pool, luma->height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    for (int64_t y = top; y < bottom; ++y) {
+      const uint8_t *mean = large->data + y * large->pitch, *weight = mask->data + (y >> shift) * mask->pitch;
+      uint8_t* row = luma->data + y * luma->pitch;
+      for (int64_t x = 0; x < (luma->width & ~int64_t{3}); ++x) {
+        const int32_t m = weight[x >> shift];
+        row[x] = static_cast<uint8_t>((row[x] * (256 - m) + m * table[mean[x]][row[x]]) >> 8);
+      }
+    }
+    return kOk;
+  });
 }

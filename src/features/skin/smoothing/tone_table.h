@@ -30,5 +30,7 @@ void SkinSoften_ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, con
 // quarter of the size, kind 1 with an edge-preserving mean at half size, any other with one at a quarter.
 Result SkinSoften_LutSmooth(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* luma, int64_t level, int64_t brightness,
                             int64_t shadow_depth, int64_t kind);
-// The same with a table of the caller's, and a box mean over 26 pixels.
-Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const SkinSoftenTable table, BK_Plane* luma);
+// The same with a table of the caller's, and a box mean over 26 pixels. `mask` (may be null) weakens it; it has 1/scale
+// of luma's size, scale being rounded up to a power of two.
+Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, int64_t scale,
+                               const SkinSoftenTable table, BK_Plane* luma);

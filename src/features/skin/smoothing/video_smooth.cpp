@@ -31,7 +31,7 @@ Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma) {
   if (!half || !table) return kErrorNoMemory;
   Result result = SkinSoften_BuildLut2D(memory, strength, tone.brightness, tone.shadow_depth, table.get());
   if (result == kOk) result = SkinSoften_HaarForward(luma, half.get());
-  if (result == kOk) result = SkinSoften_LocalMeanLut(memory, context->pool, table.get(), half.get());
+  if (result == kOk) result = SkinSoften_LocalMeanLut(memory, context->pool, nullptr, 1, table.get(), half.get());
   if (result == kOk)
     result = SkinSoften_EdgeSmoothFast(memory, context->pool, &context->skin_mask, half.get(), half.get(), radius,
                                        factor, strength, 200.0f, kGainSquare, 1);
