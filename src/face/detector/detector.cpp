@@ -195,6 +195,23 @@ int32_t FD_InitNets(TMemHandle memory, FaceDetector* detector) {
   return 0;
 }
 
+// One pass with a network of the right level: search, merge, look closer, report.
+void FD_RunPass(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const FD_BoxList& search) {
+  detector->count = 0;
+  for (int32_t i = 0; i < search.count; ++i) {
+    float box[4];
+    for (int side = 0; side < 4; ++side) box[side] = static_cast<float>(search.box[i][side]);
+    FD_SearchBox(detector, which, code, picture, box);
+  }
+  FD_SuppressOverlaps(detector);
+  for (int32_t i = 0; i < detector->count; ++i) {
+    FD_Candidate& candidate = detector->candidates[i];
+    if (kBoxNets[which].refine) Refine(detector, picture, &candidate);
+    candidate.is_face = Verify(detector, picture, candidate);
+  }
+  WriteResult(detector, code);
+}
+
 }  // namespace
 
 int32_t FD_Create(TMemHandle memory, FaceDetector** detector, int64_t, int32_t level, int32_t max_faces) {
@@ -242,22 +259,9 @@ int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, cons
   if (detector->Need(memory, row.net) != 0) return 4;
   if (row.refine && detector->Need(memory, Net::kFivePoints) != 0) return 4;
 
-  detector->count = 0;
   const int32_t whole[4] = {0, 0, picture->width, picture->height};
   const FD_BoxList everywhere{1, &whole};
-  const FD_BoxList& search = boxes != nullptr ? *boxes : everywhere;
-  for (int32_t i = 0; i < search.count; ++i) {
-    float box[4];
-    for (int side = 0; side < 4; ++side) box[side] = static_cast<float>(search.box[i][side]);
-    FD_SearchBox(detector, which, code, *picture, box);
-  }
-  FD_SuppressOverlaps(detector);
-  for (int32_t i = 0; i < detector->count; ++i) {
-    FD_Candidate& candidate = detector->candidates[i];
-    if (row.refine) Refine(detector, *picture, &candidate);
-    candidate.is_face = Verify(detector, *picture, candidate);
-  }
-  WriteResult(detector, code);
+  FD_RunPass(detector, which, code, *picture, boxes != nullptr ? *boxes : everywhere);
   *result = &detector->result;
   return 0;
 }

@@ -74,6 +74,35 @@ void Store(const int32_t* values, int32_t count, float* to, int64_t step) {
   }
 }
 
+// A row's samples at the given byte offsets, as blue, green and red or as grey alone.
+void ReadPixels(const face::PixelView& view, int32_t y, int32_t parts, bool grey, const int32_t (*offset)[kBlock],
+                int32_t count, int32_t (*value)[kBlock]) {
+  for (int32_t p = 0; p < parts; ++p) {
+    const uint8_t* row = view.part[p].row(y);
+    if (view.kind == PixelKind::kGrey16) {
+      for (int32_t i = 0; i < count; ++i) {
+        uint16_t sample;
+        std::memcpy(&sample, row + offset[p][i], sizeof sample);
+        value[p][i] = sample;
+      }
+    } else {
+      for (int32_t i = 0; i < count; ++i) value[p][i] = row[offset[p][i]];
+    }
+  }
+  if (grey && parts == 3) ToGrey(value, count);
+  if (!grey && view.kind == PixelKind::kYuv) ToColour(value, count);
+}
+
+// Brings the values of a rectangle from `least` to `most` to the full range; the middle where all are alike.
+void Stretch(float* plane, int32_t width, Range columns, Range rows, int32_t least, int32_t most) {
+  const auto low = static_cast<float>(least);
+  const float scale = most != least ? 255.0f / static_cast<float>(most - least) : 0.0f;
+  for (int32_t r = rows.first; r < rows.end; ++r) {
+    float* row = plane + static_cast<int64_t>(r) * width;
+    for (int32_t c = columns.first; c < columns.end; ++c) row[c] = most != least ? (row[c] - low) * scale : 127.5f;
+  }
+}
+
 }  // namespace
 
 int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, int32_t height, int32_t transform,
@@ -93,8 +122,8 @@ int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, 
               rows = InPicture(top, down, picture.height, height);
   const Way way = WayOf(transform, width, height);
 
-  const bool luma_only = mode == 2 && view.kind != PixelKind::kBgr;
-  const int32_t parts = luma_only || view.kind == PixelKind::kGrey || view.kind == PixelKind::kGrey16 ? 1 : 3;
+  const bool grey = mode == 2, stretched = grey || view.kind == PixelKind::kGrey16;
+  const int32_t parts = view.kind == PixelKind::kBgr || (view.kind == PixelKind::kYuv && !grey) ? 3 : 1;
   int32_t least = 65535, most = 0;
   for (int32_t first = columns.first; first < columns.end; first += kBlock) {
     const int32_t count = std::min(kBlock, columns.end - first);
@@ -104,42 +133,16 @@ int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, 
       for (int32_t p = 0; p < parts; ++p) offset[p][i] = view.part[p].column(x);
     }
     for (int32_t r = rows.first; r < rows.end; ++r) {
-      const int32_t y = Source(top, step_y, r, picture.height);
-      for (int32_t p = 0; p < parts; ++p) {
-        const uint8_t* row = view.part[p].row(y);
-        if (view.kind == PixelKind::kGrey16) {
-          for (int32_t i = 0; i < count; ++i) {
-            uint16_t sample;
-            std::memcpy(&sample, row + offset[p][i], sizeof sample);
-            value[p][i] = sample;
-          }
-        } else {
-          for (int32_t i = 0; i < count; ++i) value[p][i] = row[offset[p][i]];
-        }
-      }
-      if (mode == 2 && parts == 3) ToGrey(value, count);
-      if (mode != 2 && view.kind == PixelKind::kYuv) ToColour(value, count);
-      if (mode == 2 || view.kind == PixelKind::kGrey16) {
-        for (int32_t i = 0; i < count; ++i) least = std::min(least, value[0][i]), most = std::max(most, value[0][i]);
-      }
+      ReadPixels(view, Source(top, step_y, r, picture.height), parts, grey, offset, count, value);
+      for (int32_t i = 0; stretched && i < count; ++i)
+        least = std::min(least, value[0][i]), most = std::max(most, value[0][i]);
       float* to = tensor + way.start + r * way.row + first * way.column;
-      for (int32_t p = 0; p < planes; ++p) {
-        const int32_t from = parts == 1 ? 0 : mode == 1 ? 2 - p : p;
-        Store(value[from], count, to + p * plane, way.column);
-      }
+      for (int32_t p = 0; p < planes; ++p)
+        Store(value[parts == 1 ? 0 : mode == 1 ? 2 - p : p], count, to + p * plane, way.column);
     }
   }
-
-  if ((mode == 2 || view.kind == PixelKind::kGrey16) && least <= most) {
-    // The rectangle as it lay before the transform.
-    const auto low = static_cast<float>(least);
-    const float scale = most != least ? 255.0f / static_cast<float>(most - least) : 0.0f;
-    for (int32_t p = 0; p < planes; ++p) {
-      for (int32_t r = rows.first; r < rows.end; ++r) {
-        float* row = tensor + p * plane + static_cast<int64_t>(r) * width;
-        for (int32_t c = columns.first; c < columns.end; ++c) row[c] = most != least ? (row[c] - low) * scale : 127.5f;
-      }
-    }
-  }
+  // The rectangle as it lay before the transform.
+  for (int32_t p = 0; p < planes && stretched && least <= most; ++p)
+    Stretch(tensor + p * plane, width, columns, rows, least, most);
   return 0;
 }
