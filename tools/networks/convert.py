@@ -17,9 +17,9 @@ from graph import Graph
 OUT = points.HERE / "../../data/networks"
 BACKGROUND, NEVER = 0.0, -20.0
 
-# Mean offsets of the whole chain, in pixels of the network's input (measure.py --offsets): half
-# pixels that add up along resampling. Taken out in the last bias.
-MAIN_OFFSET = np.array([0.0, 0.0])
+# Mean offsets of the whole chain, in pixels of the network's input. The main network's comes from photos and their mirror
+# images, whose points must agree; up and down the portrait's known points show none.
+MAIN_OFFSET = np.array([0.55, 0.0])
 IRIS_OFFSET = np.array([0.0, 0.0])
 INITIAL_OFFSET = np.array([0.0, 0.0])
 
