@@ -89,6 +89,12 @@ int64_t RowBytes(const Layout& layout, int32_t width, int plane) {
   return layout.family == Family::kSemiPlanar ? width : width >> layout.right;
 }
 
+// Bytes and rows that the samples of width x height pixels take up.
+PlaneSize SamplesIn(const Layout& layout, int32_t width, int32_t height, int plane) {
+  if (plane == 0) return {int64_t{width} * layout.pixel_bytes, height};
+  return {int64_t{width >> layout.right} * (layout.family == Family::kSemiPlanar ? 2 : 1), height >> layout.down};
+}
+
 // The byte count of one picture; the planes start behind each other.
 int64_t SplitBuffer(const Layout& layout, int32_t height, const int32_t pitch[3], int64_t start[4]) {
   int64_t size = 0;
@@ -146,17 +152,17 @@ void CopyRows(const ImageDesc& source, const ImageDesc& destination) {
 
 PlaneSize SamplesOf(uint32_t format, int32_t width, int32_t height, int plane) {
   const Layout* layout = FindLayout(format);
-  if (layout == nullptr || plane < 0 || plane >= Planes(*layout)) return {};
-  if (plane == 0) return {int64_t{width} * layout->pixel_bytes, height};
-  return {int64_t{width >> layout->right} * (layout->family == Family::kSemiPlanar ? 2 : 1), height >> layout->down};
+  return layout == nullptr || plane < 0 || plane >= Planes(*layout) ? PlaneSize{}
+                                                                    : SamplesIn(*layout, width, height, plane);
 }
 
 ImageDesc PartOf(const ImageDesc& picture, int32_t x, int32_t y, int32_t width, int32_t height) {
   ImageDesc part = picture;
   part.width = width;
   part.height = height;
-  for (int p = 0; p < PlaneCount(picture.format); ++p) {
-    const PlaneSize before = SamplesOf(picture.format, x, y, p);
+  const Layout* layout = FindLayout(picture.format);
+  for (int p = 0; layout != nullptr && p < Planes(*layout); ++p) {
+    const PlaneSize before = SamplesIn(*layout, x, y, p);
     if (part.plane[p] != nullptr) part.plane[p] += before.rows * picture.pitch[p] + before.row_bytes;
   }
   return part;

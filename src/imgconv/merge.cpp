@@ -41,17 +41,21 @@ class Merger {
     }
   }
 
-  // Adds the change to `rows` rows from `y` on, whole chroma samples, of which `width` columns may have changed.
-  void AddChanges(int32_t y, int32_t rows, int32_t width) const {
+  // Adds the changes of rows `y` to `end` - 1, in units of whole chroma samples; `width` columns may have changed. All
+  // rows are compared before the first is converted: reading goes on without a break.
+  void AddChanges(int32_t y, int32_t end, int32_t unit, int32_t width) const {
     for (int32_t x = 0; x < width; x += kMostBlocks * kBlock) {
-      uint64_t changed = BlocksChanged(x, y, std::min(width - x, kMostBlocks * kBlock), rows);
-      while (changed != 0) {
-        const int32_t first = std::countr_zero(changed);
-        const int32_t blocks = std::min(std::countr_one(changed >> first), kPiece / kBlock);
-        changed &= ~(((uint64_t{1} << blocks) - 1) << first);
-        const int32_t start = x + first * kBlock;
-        MergePart(start, y, std::min(blocks * kBlock, width - start), rows);
-      }
+      uint64_t changed[kCopiedRows / 2];
+      for (int32_t row = y; row < end; row += unit)
+        changed[(row - y) / unit] = BlocksChanged(x, row, std::min(width - x, kMostBlocks * kBlock), unit);
+      for (int32_t row = y; row < end; row += unit)
+        for (uint64_t rest = changed[(row - y) / unit]; rest != 0;) {
+          const int32_t first = std::countr_zero(rest);
+          const int32_t blocks = std::min(std::countr_one(rest >> first), kPiece / kBlock);
+          rest &= ~(((uint64_t{1} << blocks) - 1) << first);
+          const int32_t start = x + first * kBlock;
+          MergePart(start, row, std::min(blocks * kBlock, width - start), unit);
+        }
     }
   }
 
@@ -141,7 +145,7 @@ int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const 
     for (int32_t y = first; y < end; y += imgconv::kCopiedRows) {
       const int32_t next = std::min(y + imgconv::kCopiedRows, end);
       if (!quarter) merger.Copy(y, next - y);
-      for (int32_t row = y; row < std::min(next, part.height); row += unit) merger.AddChanges(row, unit, part.width);
+      merger.AddChanges(y, std::min(next, part.height), unit, part.width);
     }
     hwy::FlushStream();
     return 0;
