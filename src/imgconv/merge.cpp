@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "hwy/cache_control.h"
-#include "imgconv/colour.h"
 #include "imgconv/convert.h"
 #include "imgconv/pairs.h"
 #include "imgconv/planes.h"
@@ -23,8 +22,9 @@ class Merger {
   Merger(const Pair& pair, const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
          const ImageDesc& destination)
       : pair_(pair),
-        layout_(*FindLayout(source.format)),
-        order_(layout_.order),
+        add_to_rgb_(pair.kind == Kind::kToRgb
+                        ? FindToRgbRows(static_cast<ToRgbForm>(pair.form), FindLayout(pair.to)->order).add_change
+                        : nullptr),
         source_(source),
         before_(before),
         after_(after),
@@ -73,48 +73,48 @@ class Merger {
   }
 
   void MergePart(int32_t x, int32_t y, int32_t width, int32_t rows) const {
-    const bool words = BytesOf(order_).size == 2 && pair_.kind == Kind::kToRgb;
-    // 16-bit words are widened, so that a change below their last bit is not lost at once.
-    const Pair& pair = words ? *FindPair(BELVISTA_NV21, BELVISTA_BGR888) : pair_;
-    alignas(64) uint8_t old_bytes[kPiece * kMostRows * 2], new_bytes[kPiece * kMostRows * 2];
-    const ImageDesc old_part = Converted(pair, before_, x, y, width, rows, old_bytes);
-    const ImageDesc new_part = Converted(pair, after_, x, y, width, rows, new_bytes);
     const ImageDesc from = PartOf(source_, x, y, width, rows), to = PartOf(destination_, x, y, width, rows);
+    if (add_to_rgb_ != nullptr) return MergeRgb(x, y, from, to);
+    alignas(64) uint8_t old_bytes[kPiece * kMostRows * 2], new_bytes[kPiece * kMostRows * 2];
+    const ImageDesc before = Converted(before_, x, y, width, rows, old_bytes);
+    const ImageDesc after = Converted(after_, x, y, width, rows, new_bytes);
     for (int p = 0; p < PlaneCount(from.format); ++p) {
       const PlaneSize size = SamplesOf(from.format, width, rows, p);
-      for (int64_t r = 0; r < size.rows; ++r) {
-        const uint8_t* source = from.plane[p] + r * from.pitch[p];
-        uint8_t* destination = to.plane[p] + r * to.pitch[p];
-        const uint8_t* before = old_part.plane[p] + r * old_part.pitch[p];
-        const uint8_t* after = new_part.plane[p] + r * new_part.pitch[p];
-        if (words) {
-          uint8_t wide[3 * kPiece];
-          FindRepackRow(order_, Order::kBgr)(source, wide, width, 255);
-          AddChange(wide, before, after, wide, 3 * width);
-          FindRepackRow(Order::kBgr, order_)(wide, destination, width, 255);
-        } else {
-          AddChange(source, before, after, destination, size.row_bytes);
-        }
-      }
+      for (int64_t r = 0; r < size.rows; ++r)
+        AddChange(from.plane[p] + r * from.pitch[p], before.plane[p] + r * before.pitch[p],
+                  after.plane[p] + r * after.pitch[p], to.plane[p] + r * to.pitch[p], size.row_bytes);
     }
   }
 
-  static ImageDesc Converted(const Pair& pair, const ImageDesc& picture, int32_t x, int32_t y, int32_t width,
-                             int32_t rows, uint8_t* bytes) {
-    ImageDesc out = {pair.to, width, rows, 0, {}, {}};
-    for (int p = 0; p < PlaneCount(pair.to); ++p) {
-      const PlaneSize size = PayloadOf(pair.to, width, rows, p);
+  // Two rows, which share their chroma.
+  void MergeRgb(int32_t x, int32_t y, const ImageDesc& from, const ImageDesc& to) const {
+    uint8_t chroma[4][kPiece / 2];
+    YuvRow rows[2] = {{nullptr, chroma[0], chroma[1]}, {nullptr, chroma[2], chroma[3]}};
+    const ImageDesc* const works[2] = {&before_, &after_};
+    for (int i = 0; i < 2; ++i)
+      SplitPairs(works[i]->plane[1] + int64_t{y / 2} * works[i]->pitch[1] + x, chroma[2 * i + 1], chroma[2 * i],
+                 from.width / 2);
+    for (int64_t r = 0; r < from.height; ++r) {
+      for (int i = 0; i < 2; ++i) rows[i].y = works[i]->plane[0] + (y + r) * works[i]->pitch[0] + x;
+      add_to_rgb_(rows[0], rows[1], from.plane[0] + r * from.pitch[0], to.plane[0] + r * to.pitch[0], from.width);
+    }
+  }
+
+  ImageDesc Converted(const ImageDesc& picture, int32_t x, int32_t y, int32_t width, int32_t rows,
+                      uint8_t* bytes) const {
+    ImageDesc out = {pair_.to, width, rows, 0, {}, {}};
+    for (int p = 0; p < PlaneCount(pair_.to); ++p) {
+      const PlaneSize size = PayloadOf(pair_.to, width, rows, p);
       out.plane[p] = bytes;
       out.pitch[p] = static_cast<int32_t>(size.row_bytes);
       bytes += size.row_bytes * size.rows;
     }
-    ConvertRows(pair, PartOf(picture, x, y, width, rows), out, 255);
+    ConvertRows(pair_, PartOf(picture, x, y, width, rows), out, 255);
     return out;
   }
 
   const Pair& pair_;
-  const Layout& layout_;
-  const Order order_;
+  const decltype(ToRgbRows::add_change) add_to_rgb_;
   const ImageDesc &source_, &before_, &after_, &destination_;
 };
 

@@ -40,8 +40,6 @@ RepackRow Find(Order from, Order to) {
       {O::kBgr, O::kArgb, CVT_RgbRepack<O::kBgr, O::kArgb>},
       {O::kRgb, O::kArgb, CVT_RgbRepack<O::kRgb, O::kArgb>},
       {O::kRgba, O::kBgr, CVT_RgbRepack<O::kRgba, O::kBgr>},
-      {O::kBlueHigh, O::kBgr, CVT_RgbRepack<O::kBlueHigh, O::kBgr>},
-      {O::kRedHigh, O::kBgr, CVT_RgbRepack<O::kRedHigh, O::kBgr>},
   };
   return FindRow(rows, from, to);
 }
@@ -86,7 +84,7 @@ void CopyPast(const uint8_t* HWY_RESTRICT from, uint8_t* HWY_RESTRICT to, int64_
   std::memcpy(to + i, from + i, static_cast<size_t>(count - i));
 }
 
-uint64_t Changed(const uint8_t* HWY_RESTRICT before, const uint8_t* HWY_RESTRICT after, int64_t count) {
+uint64_t Compare(const uint8_t* HWY_RESTRICT before, const uint8_t* HWY_RESTRICT after, int64_t count) {
   const hn::CappedTag<uint8_t, kBlock> d;
   uint64_t changed = 0;
   int64_t i = 0;
@@ -107,10 +105,7 @@ void Add(const uint8_t* source, const uint8_t* HWY_RESTRICT before, const uint8_
   const auto step = static_cast<int64_t>(hn::Lanes(d));
   int64_t i = 0;
   for (; i + step <= count; i += step) {
-    const Vec old = hn::LoadU(d, before + i), now = hn::LoadU(d, after + i);
-    hn::StoreU(hn::SaturatedSub(hn::SaturatedAdd(hn::LoadU(d, source + i), hn::SaturatedSub(now, old)),
-                                hn::SaturatedSub(old, now)),
-               d, out + i);
+    hn::StoreU(Changed(hn::LoadU(d, source + i), hn::LoadU(d, before + i), hn::LoadU(d, after + i)), d, out + i);
   }
   for (; i < count; ++i) out[i] = static_cast<uint8_t>(HoldByte(source[i] + after[i] - before[i]));
 }
@@ -126,7 +121,7 @@ HWY_EXPORT(Find);
 HWY_EXPORT(Split);
 HWY_EXPORT(Join);
 HWY_EXPORT(CopyPast);
-HWY_EXPORT(Changed);
+HWY_EXPORT(Compare);
 HWY_EXPORT(Add);
 RepackRow FindRepackRow(Order from, Order to) { return HWY_DYNAMIC_DISPATCH(Find)(from, to); }
 void SplitPairs(const uint8_t* pairs, uint8_t* first, uint8_t* second, int64_t count) {
@@ -137,7 +132,7 @@ void JoinPairs(const uint8_t* first, const uint8_t* second, uint8_t* pairs, int6
 }
 void CopyPastCache(const uint8_t* from, uint8_t* to, int64_t count) { HWY_DYNAMIC_DISPATCH(CopyPast)(from, to, count); }
 uint64_t ChangedBlocks(const uint8_t* before, const uint8_t* after, int64_t count) {
-  return HWY_DYNAMIC_DISPATCH(Changed)(before, after, count);
+  return HWY_DYNAMIC_DISPATCH(Compare)(before, after, count);
 }
 void AddChange(const uint8_t* source, const uint8_t* before, const uint8_t* after, uint8_t* out, int64_t count) {
   HWY_DYNAMIC_DISPATCH(Add)(source, before, after, out, count);

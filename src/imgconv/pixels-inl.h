@@ -26,7 +26,7 @@ template <typename First, typename Second, typename Function, size_t count>
 Function FindRow(const RowFor<First, Second, Function> (&rows)[count], First first, Second second) {
   for (const auto& entry : rows)
     if (entry.first == first && entry.second == second) return entry.row;
-  return nullptr;
+  return {};
 }
 
 using Bytes = hn::ScalableTag<uint8_t>;
@@ -49,8 +49,9 @@ HWY_INLINE Vec Up(Vec v) {
 }
 
 template <Order order>
-HWY_INLINE void LoadPixels(const uint8_t* p, Vec& r, Vec& g, Vec& b) {
+HWY_INLINE void LoadPixels(const uint8_t* p, Vec& r, Vec& g, Vec& b, Vec& alpha) {
   const Bytes d;
+  alpha = hn::Zero(d);
   if constexpr (IsWord(order)) {
     Vec low, high;
     hn::LoadInterleaved2(d, p, low, high);
@@ -68,7 +69,6 @@ HWY_INLINE void LoadPixels(const uint8_t* p, Vec& r, Vec& g, Vec& b) {
       hn::LoadInterleaved3(d, p, r, g, b);
     }
   } else {
-    Vec alpha;
     if constexpr (order == Order::kBgra) {
       hn::LoadInterleaved4(d, p, b, g, r, alpha);
     } else if constexpr (order == Order::kRgba) {
@@ -77,6 +77,17 @@ HWY_INLINE void LoadPixels(const uint8_t* p, Vec& r, Vec& g, Vec& b) {
       hn::LoadInterleaved4(d, p, alpha, r, g, b);
     }
   }
+}
+
+template <Order order>
+HWY_INLINE void LoadPixels(const uint8_t* p, Vec& r, Vec& g, Vec& b) {
+  Vec alpha;
+  LoadPixels<order>(p, r, g, b, alpha);
+}
+
+// value + after - before, held to 0..255.
+HWY_INLINE Vec Changed(Vec value, Vec before, Vec after) {
+  return hn::SaturatedSub(hn::SaturatedAdd(value, hn::SaturatedSub(after, before)), hn::SaturatedSub(before, after));
 }
 
 template <Order order>

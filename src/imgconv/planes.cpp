@@ -15,10 +15,7 @@ struct Scratch {
   uint8_t y[kPiece], u[kPiece], v[kPiece], pairs[kPiece];
 };
 
-// Luma, and a chroma sample a pixel pair. Chroma is null where none is wanted.
-struct Samples {
-  const uint8_t *y, *u, *v;
-};
+// Chroma is null where none is wanted.
 struct Room {
   uint8_t *y, *u, *v;
 };
@@ -39,19 +36,19 @@ Room RoomIn(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t
   return room;
 }
 
-Samples Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x, int64_t pixels,
-             const Room& room, Scratch* scratch) {
+YuvRow Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x, int64_t pixels,
+            const Room& room, Scratch* scratch) {
   const int64_t pairs = pixels / 2;
   const bool chroma = chroma_row >= 0;
   uint8_t *const first = layout.v_first ? room.v : room.u, *const second = layout.v_first ? room.u : room.v;
-  const Samples moved = {room.y, room.u, room.v};
+  const YuvRow moved = {room.y, room.u, room.v};
   const uint8_t* packed = At(picture, 0, row, x * layout.pixel_bytes);
   switch (layout.family) {
     case Family::kPlanar: {
       if (!chroma) return {packed, nullptr, nullptr};
       const uint8_t* one = At(picture, 1, chroma_row, x >> layout.right);
       const uint8_t* two = At(picture, 2, chroma_row, x >> layout.right);
-      if (layout.right == 1) return layout.v_first ? Samples{packed, two, one} : Samples{packed, one, two};
+      if (layout.right == 1) return layout.v_first ? YuvRow{packed, two, one} : YuvRow{packed, one, two};
       SplitPairs(one, first, scratch->pairs, pairs);  // even columns only
       SplitPairs(two, second, scratch->pairs, pairs);
       return {packed, room.u, room.v};
@@ -76,7 +73,7 @@ Samples Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_
 }
 
 void Write(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x, int64_t pixels,
-           const Samples& samples, Scratch* scratch) {
+           const YuvRow& samples, Scratch* scratch) {
   const int64_t pairs = (pixels + 1) / 2;
   const uint8_t *first = layout.v_first ? samples.v : samples.u, *second = layout.v_first ? samples.u : samples.v;
   uint8_t* packed = At(picture, 0, row, x * layout.pixel_bytes);
@@ -143,7 +140,7 @@ int64_t ChromaRowFor(const Pair& pair, const Layout& from, const ImageDesc& dest
 
 void RowsToRgb(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha) {
   const Layout &from = *FindLayout(pair.from), &to = *FindLayout(pair.to);
-  const ToRgbRow to_rgb = FindToRgbRow(static_cast<ToRgbForm>(pair.form), to.order);
+  const auto to_rgb = FindToRgbRows(static_cast<ToRgbForm>(pair.form), to.order).convert;
   const Extent all = ExtentOf(pair, destination);
   Scratch scratch;
   const Room room = {scratch.y, scratch.u, scratch.v};
@@ -151,8 +148,8 @@ void RowsToRgb(const Pair& pair, const ImageDesc& source, const ImageDesc& desti
     const int64_t chroma_row = ChromaRowFor(pair, from, destination, y);
     for (int64_t x = 0; x < all.width; x += kPiece) {
       const int64_t pixels = std::min(kPiece, all.width - x);
-      const Samples samples = Read(from, source, y, chroma_row, x, pixels, room, &scratch);
-      to_rgb(samples.y, samples.u, samples.v, At(destination, 0, y, x * to.pixel_bytes), pixels, alpha);
+      const YuvRow samples = Read(from, source, y, chroma_row, x, pixels, room, &scratch);
+      to_rgb(samples, At(destination, 0, y, x * to.pixel_bytes), pixels, alpha);
     }
   }
 }
@@ -180,7 +177,7 @@ void RowsToYuv(const Pair& pair, const ImageDesc& source, const ImageDesc& desti
     for (int64_t x = 0; x < all.width; x += kPiece) {
       const int64_t pixels = std::min(kPiece, all.width - x);
       const Room room = RoomIn(to, destination, y, write_row, x, &scratch);
-      Samples samples = {room.y, room.u, room.v};
+      YuvRow samples = {room.y, room.u, room.v};
       if (to_yuv != nullptr) {
         to_yuv(At(source, 0, y, x * from.pixel_bytes), room.y, chroma ? room.u : nullptr, chroma ? room.v : nullptr,
                pixels, std::clamp<int64_t>(single - x, 0, pixels));

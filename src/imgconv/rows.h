@@ -23,11 +23,19 @@ enum class ToYuvForm : uint8_t {
   kFloat,      // single precision, the row's end in double precision
 };
 
-// `pixels` is even; u and v hold a sample a pixel pair.
-using ToRgbRow = void (*)(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* rgb, int64_t pixels,
-                          uint8_t alpha);
-// Null for a combination that no pair of formats uses.
-ToRgbRow FindToRgbRow(ToRgbForm form, Order order);
+struct YuvRow {
+  const uint8_t *y, *u, *v;  // chroma has a sample a pixel pair
+};
+
+// `pixels` is even.
+struct ToRgbRows {
+  void (*convert)(const YuvRow& row, uint8_t* rgb, int64_t pixels, uint8_t alpha);
+  // out = source + after - before in every colour, held to 0..255; 16-bit colours are widened for it. Alpha is the
+  // source's. `out` may be `source`.
+  void (*add_change)(const YuvRow& before, const YuvRow& after, const uint8_t* source, uint8_t* out, int64_t pixels);
+};
+// Null functions for a combination that no pair of formats uses.
+ToRgbRows FindToRgbRows(ToRgbForm form, Order order);
 
 // Chroma comes from the left pixel of each pair, also of a last single one; u and v may be null. `single`: so many
 // pixels from the left are computed in single precision (kFloat only).

@@ -1,4 +1,4 @@
-// YUV to packed RGB, a row at a time.
+// YUV to packed RGB, a row at a time; and what changed in YUV added to RGB.
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "imgconv/yuv_to_rgb.cpp"
 #include "hwy/foreach_target.h"
@@ -76,42 +76,76 @@ HWY_INLINE Vec SingleGreen(Vec luma, SVec u, SVec v) {
   return hn::BitCast(Bytes(), out);
 }
 
-template <ToRgbForm form, Order order>
-void CVT_YuvToRgb(const uint8_t* HWY_RESTRICT y, const uint8_t* HWY_RESTRICT u, const uint8_t* HWY_RESTRICT v,
-                  uint8_t* HWY_RESTRICT rgb, int64_t pixels, uint8_t alpha) {
-  constexpr int kSize = BytesOf(order).size;
-  const Bytes d;
+struct Colours {
+  Vec r, g, b;
+};
+
+// As many pixels as a vector has bytes, from x on.
+template <ToRgbForm form>
+HWY_INLINE Colours ColoursAt(const YuvRow& row, int64_t x) {
   const hn::Half<Bytes> half;
   const SignedWords words;
-  const auto step = static_cast<int64_t>(hn::Lanes(d));
-  const Vec alphas = hn::Set(d, alpha);
   const SVec middle = hn::Set(words, 128);
-  int64_t x = 0;
-  for (; x + step <= pixels; x += step) {
-    const Vec luma = hn::LoadU(d, y + x);
-    const SVec us = hn::Sub(hn::PromoteTo(words, hn::LoadU(half, u + x / 2)), middle);
-    const SVec vs = hn::Sub(hn::PromoteTo(words, hn::LoadU(half, v + x / 2)), middle);
-    const Offsets offsets = OffsetsOf<form>(us, vs);
-    const Vec green = form == ToRgbForm::kSingle ? SingleGreen(luma, us, vs) : Shift(luma, offsets.g);
-    StorePixels<order>(Shift(luma, offsets.r), green, Shift(luma, offsets.b), alphas, rgb + x * kSize);
-  }
-  for (; x < pixels; ++x) StorePixel<order>(PixelToRgb<form>(y[x], u[x / 2], v[x / 2]), alpha, rgb + x * kSize);
+  const Vec luma = hn::LoadU(Bytes(), row.y + x);
+  const SVec u = hn::Sub(hn::PromoteTo(words, hn::LoadU(half, row.u + x / 2)), middle);
+  const SVec v = hn::Sub(hn::PromoteTo(words, hn::LoadU(half, row.v + x / 2)), middle);
+  const Offsets offsets = OffsetsOf<form>(u, v);
+  return {Shift(luma, offsets.r), form == ToRgbForm::kSingle ? SingleGreen(luma, u, v) : Shift(luma, offsets.g),
+          Shift(luma, offsets.b)};
 }
 
-ToRgbRow Find(ToRgbForm form, Order order) {
+template <ToRgbForm form>
+Rgb ColourAt(const YuvRow& row, int64_t x) {
+  return PixelToRgb<form>(row.y[x], row.u[x / 2], row.v[x / 2]);
+}
+
+template <ToRgbForm form, Order order>
+void CVT_YuvToRgb(const YuvRow& row, uint8_t* HWY_RESTRICT rgb, int64_t pixels, uint8_t alpha) {
+  constexpr int kSize = BytesOf(order).size;
+  const auto step = static_cast<int64_t>(hn::Lanes(Bytes()));
+  const Vec alphas = hn::Set(Bytes(), alpha);
+  int64_t x = 0;
+  for (; x + step <= pixels; x += step) {
+    const Colours colours = ColoursAt<form>(row, x);
+    StorePixels<order>(colours.r, colours.g, colours.b, alphas, rgb + x * kSize);
+  }
+  for (; x < pixels; ++x) StorePixel<order>(ColourAt<form>(row, x), alpha, rgb + x * kSize);
+}
+
+template <ToRgbForm form, Order order>
+void AddChange(const YuvRow& before, const YuvRow& after, const uint8_t* source, uint8_t* out, int64_t pixels) {
+  constexpr OrderBytes at = BytesOf(order);
+  const auto step = static_cast<int64_t>(hn::Lanes(Bytes()));
+  int64_t x = 0;
+  for (; x + step <= pixels; x += step) {
+    const Colours old = ColoursAt<form>(before, x), now = ColoursAt<form>(after, x);
+    Vec r, g, b, alpha;
+    LoadPixels<order>(source + x * at.size, r, g, b, alpha);
+    StorePixels<order>(Changed(r, old.r, now.r), Changed(g, old.g, now.g), Changed(b, old.b, now.b), alpha,
+                       out + x * at.size);
+  }
+  for (; x < pixels; ++x) {
+    const Rgb old = ColourAt<form>(before, x), now = ColourAt<form>(after, x);
+    const uint8_t* pixel = source + x * at.size;
+    const Rgb own = LoadPixel<order>(pixel);
+    StorePixel<order>(
+        {HoldByte(own.r + now.r - old.r), HoldByte(own.g + now.g - old.g), HoldByte(own.b + now.b - old.b)},
+        pixel[std::max(at.a, 0)], out + x * at.size);
+  }
+}
+
+template <ToRgbForm form, Order order>
+constexpr RowFor<ToRgbForm, Order, ToRgbRows> kRows = {
+    form, order, {CVT_YuvToRgb<form, order>, AddChange<form, order>}};
+
+ToRgbRows Find(ToRgbForm form, Order order) {
   using F = ToRgbForm;
   using O = Order;
-  const RowFor<ToRgbForm, Order, ToRgbRow> rows[] = {
-      {F::kJoint, O::kBgr, CVT_YuvToRgb<F::kJoint, O::kBgr>},
-      {F::kJoint, O::kRgba, CVT_YuvToRgb<F::kJoint, O::kRgba>},
-      {F::kJoint, O::kArgb, CVT_YuvToRgb<F::kJoint, O::kArgb>},
-      {F::kJoint, O::kBlueHigh, CVT_YuvToRgb<F::kJoint, O::kBlueHigh>},
-      {F::kJoint, O::kRedHigh, CVT_YuvToRgb<F::kJoint, O::kRedHigh>},
-      {F::kTerm, O::kBgr, CVT_YuvToRgb<F::kTerm, O::kBgr>},
-      {F::kTerm, O::kRgb, CVT_YuvToRgb<F::kTerm, O::kRgb>},
-      {F::kTerm, O::kBgra, CVT_YuvToRgb<F::kTerm, O::kBgra>},
-      {F::kTerm, O::kRgba, CVT_YuvToRgb<F::kTerm, O::kRgba>},
-      {F::kSingle, O::kBgra, CVT_YuvToRgb<F::kSingle, O::kBgra>},
+  const RowFor<ToRgbForm, Order, ToRgbRows> rows[] = {
+      kRows<F::kJoint, O::kBgr>,      kRows<F::kJoint, O::kRgba>,    kRows<F::kJoint, O::kArgb>,
+      kRows<F::kJoint, O::kBlueHigh>, kRows<F::kJoint, O::kRedHigh>, kRows<F::kTerm, O::kBgr>,
+      kRows<F::kTerm, O::kRgb>,       kRows<F::kTerm, O::kBgra>,     kRows<F::kTerm, O::kRgba>,
+      kRows<F::kSingle, O::kBgra>,
   };
   return FindRow(rows, form, order);
 }
@@ -124,6 +158,6 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace imgconv {
 HWY_EXPORT(Find);
-ToRgbRow FindToRgbRow(ToRgbForm form, Order order) { return HWY_DYNAMIC_DISPATCH(Find)(form, order); }
+ToRgbRows FindToRgbRows(ToRgbForm form, Order order) { return HWY_DYNAMIC_DISPATCH(Find)(form, order); }
 }  // namespace imgconv
 #endif

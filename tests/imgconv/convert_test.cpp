@@ -166,14 +166,14 @@ TEST_F(Conversion, EveryPairEqualsItsFormula) {
 
 // Every luma with every chroma: 16.7 million colours, the two pixels of a pair 128 levels apart.
 TEST(Colours, SinglePrecisionFormHoldsForAll) {
-  const imgconv::ToRgbRow row = imgconv::FindToRgbRow(imgconv::ToRgbForm::kSingle, imgconv::Order::kBgra);
+  const auto convert = imgconv::FindToRgbRows(imgconv::ToRgbForm::kSingle, imgconv::Order::kBgra).convert;
   std::vector<uint8_t> y(512), u(256), v(256), out(2048);
   for (int i = 0; i < 256; ++i) u[i] = static_cast<uint8_t>(i);
   for (int luma = 0; luma < 128; ++luma) {
     for (int i = 0; i < 512; ++i) y[i] = static_cast<uint8_t>(luma + 128 * (i % 2));
     for (int red = 0; red < 256; ++red) {
       std::fill(v.begin(), v.end(), static_cast<uint8_t>(red));
-      row(y.data(), u.data(), v.data(), out.data(), 512, 255);
+      convert({y.data(), u.data(), v.data()}, out.data(), 512, 255);
       int wrong = 0;
       for (int i = 0; i < 512; ++i) {
         const Colour c = ToRgb(0x802, 0x302, y[i], i / 2, red);

@@ -5,6 +5,7 @@
 
 #include "imgconv/convert.h"
 #include "imgconv/pictures.h"
+#include "imgconv/targets.h"
 
 namespace {
 
@@ -83,6 +84,33 @@ TEST(MergeChange, OneBlockChangesItsOwnPixelsOnly) {
       EXPECT_TRUE(steps == 2 || steps == 3) << steps;
     }
   }
+}
+
+// Wherever the working pictures differ, every component but alpha becomes source + after - before.
+TEST(MergeChange, AddsWhatBothConversionsDifferBy) {
+  test::ForEachTarget([] {
+    for (const uint32_t format : {0x201, 0x204, 0x302, 0x304, 0x305, 0x501, 0x601}) {
+      SCOPED_TRACE(testing::Message() << std::hex << format);
+      const Picture source(format, 202, 36, 5), before(0x802, 202, 36, 6);
+      Picture after(before), old(source), now(source), merged(format, 202, 36, 7);
+      for (int y = 3; y < 30; ++y)
+        for (int x = 60; x < 190; ++x) after.desc()->plane[0][y * after.desc()->pitch[0] + x] ^= x * y % 64;
+      for (int x = 0; x < 8; ++x) after.desc()->plane[1][9 * after.desc()->pitch[1] + x] ^= 31;
+      ASSERT_EQ(0, CVT_ConvertAny(nullptr, before.desc(), old.desc()));
+      ASSERT_EQ(0, CVT_ConvertAny(nullptr, after.desc(), now.desc()));
+      ASSERT_EQ(0, CVT_MergeChange(nullptr, source.desc(), before.desc(), after.desc(), merged.desc()));
+      for (int p = 0; p < source.shape().planes; ++p) {
+        const imgconv::PlaneSize payload = imgconv::PayloadOf(format, 202, 36, p);
+        for (int64_t y = 0; y < payload.rows; ++y)
+          for (int64_t x = 0; x < payload.row_bytes; ++x) {
+            const auto at = [=](const Picture& picture) {
+              return int{picture.desc()->plane[p][y * picture.desc()->pitch[p] + x]};
+            };
+            ASSERT_EQ(std::clamp(at(source) + at(now) - at(old), 0, 255), at(merged)) << p << ", " << x << ", " << y;
+          }
+      }
+    }
+  });
 }
 
 TEST(MergeChange, RefusesWithoutWriting) {
