@@ -73,6 +73,14 @@ inline TensorRef Concat(Random& r, Writer& net, TensorRef x) {
   const std::vector<TensorRef> in(static_cast<size_t>(r.Int(2, 4)), x);
   return net.concat(in, r.Int(0, 2));
 }
+// Two maps, rectified and convolved: one step on a device.
+inline TensorRef JoinedConv(Random& r, Writer& net, TensorRef x) {
+  const int more = r.Int(1, 6), out = r.Int(1, 9);
+  const TensorRef y = net.concat({x, net.conv(x, {.out = more}, r.Reals(int64_t{more} * x.c))});
+  const nn::Floats weights = r.Reals(int64_t{out} * y.c);
+  const TensorRef z = net.conv(net.relu(y), {.out = out}, weights, r.Reals(out));
+  return r.Maybe() ? draw::Relu(r, net, z) : z;
+}
 inline TensorRef Slice(Random& r, Writer& net, TensorRef x) {
   const int axis = r.Int(0, 2), size[] = {x.c, x.h, x.w};
   if (size[axis] < 3) return net.relu(x);

@@ -72,6 +72,21 @@ TEST(GpuEngine, RandomNetworksAgreeWithPlainOnesSlow) {
   }
 }
 
+TEST(GpuEngine, WhatNobodyElseReadsRunsAsOneStep) {
+  for (const bool elsewhere : {false, true}) {
+    Writer net(nn::Dialect::kGpu);
+    const nn::TensorRef x = net.input("a", 3, 8, 8), y = net.input("b", 1, 8, 8);
+    const nn::TensorRef both = net.concat({x, y});
+    if (elsewhere) net.output(both, "both");
+    net.raw({0});
+    const nn::TensorRef rectified = net.add(nn::kRelu, {0, 1}, {both}, {Writer::like(both)});
+    net.output(net.relu(net.conv(rectified, {.out = 2}, nn::Floats(8, 1.0f))), "out");
+    GpuNet live(net.finish());
+    ASSERT_EQ(live.code, 0u);
+    EXPECT_EQ(live.get()->steps.size(), elsewhere ? 5u : 3u);  // two inputs among them
+  }
+}
+
 // Layers that only this engine has, on both devices.
 class GpuNumbers : public testing::TestWithParam<nngpu::Choice> {
  protected:

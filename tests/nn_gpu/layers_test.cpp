@@ -29,6 +29,7 @@ const Case kCases[] = {
     {"Softmax", draw::Softmax},
     {"Eltwise", Eltwise, 40},
     {"Concat", Concat},
+    {"JoinedConv", JoinedConv},  // one step on a device
     {"Slice", Slice},
     {"Permute", Permute},
     {"Flatten", Flatten},

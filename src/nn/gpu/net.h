@@ -104,16 +104,14 @@ struct LayerKind {
   uint32_t (*load)(Layer*, WeightBlocks*) = nullptr;  // none: no weights
   bool (*shape)(const Layer&) = nullptr;              // whether the output has the size that it must have
   int (*spares)(const Layer&, Extent*) = nullptr;     // how many images it needs to itself, and how large
-  uint32_t (*build)(const Layer&, const Layer* activation, Builder*) = nullptr;
+  // `last`: of the layers behind this one that run along with it (see plan.cpp); null: none.
+  uint32_t (*build)(const Layer&, const Layer* last, Builder*) = nullptr;
 };
 extern const LayerKind* const kLayerKinds[nn::kKinds];
 
 uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>* net);
 uint32_t PlanImages(Net* net);  // images, groups, and the steps
 uint32_t RunNet(const NetCLInferInf& run, Net* net);
-
-// The layer after this one when it is an activation that runs along with it; else null.
-const Layer* ActivationOf(const Net& net, const Layer& layer);
 
 void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 

@@ -9,6 +9,57 @@ namespace {
 
 constexpr int64_t kMostValues = int64_t{1} << 30;  // of an image
 
+// The next layer, when it is of this kind and nobody else wants this one's result.
+const Layer* OnlyReader(const Net& net, const Layer& layer, nn::Kind kind) {
+  const size_t next = static_cast<size_t>(layer.index) + 1;
+  if (next >= net.layers.size()) return nullptr;
+  const Layer& reader = net.layers[next];
+  const int32_t id = layer.out->id;
+  if (reader.words.kind != kind || reader.in->id != id || !reader.in->SameShape(*layer.out)) return nullptr;
+  if (reader.out->id == id) return &reader;  // in place: whoever reads it later means the reader's result
+  if (layer.out->role == nn::kOutputRole) return nullptr;
+  for (size_t i = next + 1; i < net.layers.size(); ++i)
+    for (int32_t j = 0; j < net.layers[i].inputs; ++j)
+      if (net.layers[i].in[j].id == id) return nullptr;
+  return &reader;
+}
+
+bool TakesActivation(const Layer& layer) {
+  if (layer.out->dims == 1) return false;
+  switch (layer.words.kind) {
+    case nn::kConv:
+      return layer.Int(15) != 1;  // covers the plane
+    case nn::kDeconv:
+      return true;
+    case nn::kEltwise:
+      return layer.inputs == 2 && layer.Int(0) <= 4;  // later codes read one input
+    default:
+      return false;
+  }
+}
+
+// Two maps behind each other, rectified, and a convolution of single taps over both.
+bool TakesTwoMaps(const Layer& concat, const Layer& relu, const Layer& conv) {
+  const Tensor &x = concat.in[0], &y = concat.in[1], &both = *concat.out, &out = *conv.out;
+  const auto fits = [&](const Tensor& map) { return map.dims == 3 && map.h == both.h && map.w == both.w; };
+  for (int i = 0; i < 6; ++i)
+    if (conv.Int(i) != 1) return false;  // window, strides, dilations
+  return concat.inputs == 2 && concat.Int(0) == 768 && relu.Int(0) == 0 && conv.Int(7) == 1 && conv.Int(13) != 1 &&
+         conv.Int(15) != 1 && conv.w != nullptr && fits(x) && fits(y) && fits(out) && x.c + y.c == both.c;
+}
+
+// Which layers run as one: a convolution, deconvolution or combination of two maps with the activation behind it, and
+// all of that behind two joined maps. Returns the last of them, or null when the layer runs alone.
+const Layer* LastAlong(const Net& net, const Layer& layer) {
+  if (TakesActivation(layer)) return OnlyReader(net, layer, nn::kRelu);
+  if (layer.words.kind != nn::kConcat) return nullptr;
+  const Layer* relu = OnlyReader(net, layer, nn::kRelu);
+  const Layer* conv = relu != nullptr ? OnlyReader(net, *relu, nn::kConv) : nullptr;
+  if (conv == nullptr || !TakesTwoMaps(layer, *relu, *conv)) return nullptr;
+  const Layer* activation = LastAlong(net, *conv);
+  return activation != nullptr ? activation : conv;
+}
+
 class Planner {
  public:
   explicit Planner(Net* net) : net_(*net), current_(nn::kTensorIds, nullptr) {}
@@ -16,8 +67,8 @@ class Planner {
   uint32_t Run() {
     for (size_t i = 0; i < net_.layers.size();) {
       Layer& layer = net_.layers[i];
-      const Layer* activation = ActivationOf(net_, layer);
-      Layer& last = activation != nullptr ? net_.layers[i + 1] : layer;
+      const Layer* along = LastAlong(net_, layer);
+      Layer& last = along != nullptr ? net_.layers[static_cast<size_t>(along->index)] : layer;
       if (const uint32_t code = PlanGroup(layer, last)) {
         Log("rvSetLayerOutFeatureMapInfo_cl Err: %x \n", code);
         return code;
@@ -27,9 +78,9 @@ class Planner {
     if (const uint32_t code = MakeImages()) return code;
     for (size_t i = 0; i < net_.layers.size();) {
       const Layer& layer = net_.layers[i];
-      const Layer* activation = ActivationOf(net_, layer);
-      Build(layer, activation);
-      i += activation != nullptr ? 2 : 1;
+      const Layer* last = LastAlong(net_, layer);
+      Build(layer, last);
+      i = static_cast<size_t>(last != nullptr ? last->index : layer.index) + 1;
     }
     SetLocalSizes();
     return 0;
@@ -127,9 +178,9 @@ class Planner {
     return 0;
   }
 
-  void Build(const Layer& layer, const Layer* activation) {
+  void Build(const Layer& layer, const Layer* last) {
     Builder builder(&net_, layer);
-    const uint32_t code = layer.kind->build(layer, activation, &builder);
+    const uint32_t code = layer.kind->build(layer, last, &builder);
     if (code == 0) return;
     Step& step = builder.Add(Step::kFail);  // such a layer may stand in a network, but not run
     step.code = code;
@@ -153,24 +204,6 @@ class Planner {
 };
 
 }  // namespace
-
-const Layer* ActivationOf(const Net& net, const Layer& layer) {
-  const int kind = layer.words.kind;
-  if ((kind != nn::kConv && kind != nn::kDeconv && kind != nn::kEltwise) || layer.out->dims == 1) return nullptr;
-  if (kind == nn::kConv && layer.Int(15) == 1) return nullptr;                          // covers the plane
-  if (kind == nn::kEltwise && (layer.inputs != 2 || layer.Int(0) > 4)) return nullptr;  // later codes read one input
-  const size_t next = static_cast<size_t>(layer.index) + 1;
-  if (next >= net.layers.size()) return nullptr;
-  const Layer& relu = net.layers[next];
-  if (relu.words.kind != nn::kRelu || relu.in->id != layer.out->id || !relu.in->SameShape(*layer.out)) return nullptr;
-  if (relu.out->id == layer.out->id) return &relu;
-  // Elsewhere: then nobody else may want the first result.
-  if (layer.out->role == nn::kOutputRole) return nullptr;
-  for (size_t i = next + 1; i < net.layers.size(); ++i)
-    for (int32_t j = 0; j < net.layers[i].inputs; ++j)
-      if (net.layers[i].in[j].id == layer.out->id) return nullptr;
-  return &relu;
-}
 
 uint32_t PlanImages(Net* net) { return Planner(net).Run(); }
 

@@ -128,7 +128,11 @@ uint32_t Join(const Layer& layer, int axis, Builder* builder) {
   return 0;
 }
 
-uint32_t BuildConcat(const Layer& layer, const Layer*, Builder* builder) {
+uint32_t BuildConcat(const Layer& layer, const Layer* last, Builder* builder) {
+  if (last != nullptr) {  // a rectifier and a convolution, perhaps with an activation
+    const Layer& conv = *(&layer + 2);
+    return BuildConvOfTwo(layer.in, conv, last != &conv ? last : nullptr, builder);
+  }
   const int axis = Axis(layer.Int(0), *layer.in);
   if (axis >= 0 && PartsFit(axis, layer.in, layer.inputs, *layer.out)) return Join(layer, axis, builder);
   Log("Concat iDims or iAxis param err Dim:[%d] AXIS:[%d] \n", layer.in->dims, layer.Int(0));

@@ -59,6 +59,14 @@ uint32_t LoadKernel(Layer* layer, WeightBlocks* blocks, int64_t expected, int32_
   return blocks->Vector(bias, &layer->u);
 }
 
+// Slopes and limit. Returns whether there are any.
+int32_t SetActivation(const Layer* activation, Arguments* a) {
+  if (activation == nullptr) return 0;
+  a->v = activation->v.get();
+  a->f[0] = activation->Int(0) == 3 ? 6.0f : kNoLimit;
+  return 1;
+}
+
 // Convolution.
 
 uint32_t LoadConv(Layer* layer, WeightBlocks* blocks) {
@@ -171,9 +179,7 @@ uint32_t BuildConv(const Layer& layer, const Layer* activation, Builder* builder
     if (const uint32_t code = AddBorder(in, border, a.a, builder->Spare(0), covered, builder)) return code;
     a.a = builder->Spare(0);
   }
-  const int32_t active = activation != nullptr ? 1 : 0, rows = Parts(out.h, 2);
-  if (activation != nullptr) a.v = activation->v.get();
-  a.f[0] = activation != nullptr ? activation->Int(0) == 3 ? 6.0f : kNoLimit : 0.0f;
+  const int32_t active = SetActivation(activation, &a), rows = Parts(out.h, 2);
 
   if (Depthwise(layer, k) && k.groups > 1) {
     // Forms without a kernel of their own write one output an input.
@@ -265,10 +271,8 @@ uint32_t BuildDeconv(const Layer& layer, const Layer* activation, Builder* build
   Arguments a;
   a.a = builder->Of(in), a.out = cut ? builder->Spare(0) : builder->Of(out);
   a.w = layer.w.get(), a.u = layer.u.get();
-  if (activation != nullptr) a.v = activation->v.get();
   a.p[0] = in.c / k.groups, a.p[1] = out.c / k.groups, a.p[2] = in.h, a.p[3] = in.w, a.p[4] = target.columns;
-  a.p[5] = activation != nullptr ? 1 : 0;
-  a.f[0] = activation != nullptr && activation->Int(0) == 3 ? 6.0f : kNoLimit;
+  a.p[5] = SetActivation(activation, &a);
   builder->Launch(form->program, a, Parts(target.columns, form->stride), target.rows, target.slices);
   if (!cut) return 0;
   Arguments window;
@@ -279,6 +283,17 @@ uint32_t BuildDeconv(const Layer& layer, const Layer* activation, Builder* build
 }
 
 }  // namespace
+
+uint32_t BuildConvOfTwo(const Tensor* maps, const Layer& conv, const Layer* activation, Builder* builder) {
+  const Tensor& out = *conv.out;
+  Arguments a;
+  a.a = builder->Of(maps[0]), a.b = builder->Of(maps[1]);
+  a.out = builder->Of(activation != nullptr ? *activation->out : out);
+  a.w = conv.w.get(), a.u = conv.u.get();
+  a.p[0] = conv.in->c, a.p[1] = out.c, a.p[4] = out.h, a.p[5] = SetActivation(activation, &a), a.p[6] = maps[0].c;
+  builder->Launch(kConvJoined, a, out.w, Parts(out.h, 2), Parts(out.c, 4));
+  return 0;
+}
 
 const LayerKind kConvLayer = {.loadError = "rvConv",
                               .planError = "rvSetConvOutImg_cl",
