@@ -238,8 +238,8 @@ void AttributesPeerRun(benchmark::State& state) {
 }
 
 BENCHMARK(Start)->Name("start")->Unit(benchmark::kMillisecond);
-BENCHMARK(FindAndMeasure)->Name("12 megapixels, one face/ours")->Unit(benchmark::kMillisecond);
-BENCHMARK(NetworksPeer)->Name("12 megapixels, one face/peer")->Unit(benchmark::kMillisecond);
+BENCHMARK(FindAndMeasure)->Name("12 megapixels with one face/ours")->Unit(benchmark::kMillisecond);
+BENCHMARK(NetworksPeer)->Name("12 megapixels with one face/peer")->Unit(benchmark::kMillisecond);
 BENCHMARK(WarpOurs)->Name("warp to 256 x 256/ours")->Arg(18)->Arg(40)->Arg(60)->Unit(benchmark::kMillisecond);
 BENCHMARK(WarpPeer)->Name("warp to 256 x 256/peer")->Arg(18)->Arg(40)->Arg(60)->Unit(benchmark::kMillisecond);
 BENCHMARK(InputOurs)->Name("detector input/ours")->Unit(benchmark::kMillisecond);

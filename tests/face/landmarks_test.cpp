@@ -302,6 +302,17 @@ TEST(Landmarks, OneBadFaceDoesNotHideTheOthers) {
   EXPECT_EQ(0, tracker.found->count);
 }
 
+// From a frame of 40 x 30 pixels to the one in which its faces lie as the code says.
+TEST(Landmarks, TurnByTheirCode) {
+  const std::pair<uint32_t, LT_Point> cases[] = {{1, {3, 4}}, {2, {4, 36}}, {3, {25, 3}}, {4, {36, 25}}};
+  for (const auto& [code, expected] : cases) {
+    LT_Point point = {3, 4};
+    LT_RotatePointsByCode(&point, &point, 1, 40, 30, code);
+    EXPECT_EQ(expected.x, point.x) << code;
+    EXPECT_EQ(expected.y, point.y) << code;
+  }
+}
+
 TEST(Landmarks, SettersAndPointSets) {
   FakeNetworks networks;
   Tracker tracker;
