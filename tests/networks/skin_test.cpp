@@ -16,7 +16,8 @@ TEST(SkinNetwork, FindsThePortraitsSkin) {
   Picture portrait, outlined;
   ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/portrait.png", &portrait));
   ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/skin.png", &outlined));
-  const EmbeddedBytes description = EmbeddedFile("networks/skin_seg.proto"), weights = EmbeddedFile("networks/skin_seg.param");
+  const EmbeddedBytes description = EmbeddedFile("networks/skin_seg.proto"),
+                      weights = EmbeddedFile("networks/skin_seg.param");
   constexpr float kMean[3] = {128, 128, 128};
   nn::PictureNet net;
   ASSERT_EQ(0, net.Create(description.data, static_cast<int64_t>(description.size), weights.data,

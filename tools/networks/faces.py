@@ -47,10 +47,6 @@ def crop_map(centre, side, angle, size):
     return np.array([[c, -s, centre[0] - c * half + s * half], [s, c, centre[1] - s * half - c * half]], np.float64)
 
 
-def warp(image, m, size):
-    return cv2.warpAffine(image, m, (size, size), flags=cv2.INTER_AREA | cv2.WARP_INVERSE_MAP)
-
-
 def apply(m, points):
     return points @ m[:, :2].T + m[:, 2]
 

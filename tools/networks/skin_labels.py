@@ -107,4 +107,5 @@ if __name__ == "__main__":
     while len(cells) % 6:
         cells.append(cells[0] * 0)
     cv2.imwrite(sys.argv[3], np.vstack([np.hstack(cells[i:i + 6]) for i in range(0, len(cells), 6)])[:, :, ::-1])
-    np.savez(sys.argv[2], rgb=np.array(pictures), skin=np.array(skins), person=np.array(persons), face=np.array(boxes), held=np.array(held), name=np.array(names))
+    np.savez(sys.argv[2], rgb=np.array(pictures), skin=np.array(skins), person=np.array(persons), face=np.array(boxes),
+             held=np.array(held), name=np.array(names))

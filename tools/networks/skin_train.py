@@ -26,10 +26,13 @@ SIDE = 512
 UNKNOWN = 2
 CROP, CROPPED = 320, 0.6     # most of the training sees a part of the picture: three times as many
 
-def surface(random):
+
+def surface(random, vivid=False):
     """A wall, boards, sand or cloth in a colour near skin, or in any other."""
     u, v = np.meshgrid(np.linspace(0, 1, SIDE, dtype=np.float32), np.linspace(0, 1, SIDE, dtype=np.float32))
     tone = np.array([200, 150, 115]) * np.exp(random.normal(0, [0.25, 0.3, 0.4])) if random.random() < 0.7 else random.uniform(20, 240, 3)
+    if vivid and random.random() < 0.6:
+        tone = np.array([225, random.uniform(60, 170), random.uniform(20, 110)]) * random.uniform(0.4, 1.1)
     noise = lambda w, h: cv2.resize(random.normal(0, 1, (h, w)).astype(np.float32), (SIDE, SIDE), interpolation=cv2.INTER_CUBIC)
     kind = random.integers(4)
     if kind == 0:                                        # boards with a grain
@@ -60,6 +63,18 @@ def scenery(random, scenes):
     return cv2.resize(s[y:y + h, x:x + w], (SIDE, SIDE), interpolation=cv2.INTER_AREA)
 
 
+def litter(random, picture):
+    """Things in the colours of skin, fruit and clay, of any outline: none of them is skin."""
+    cloth, mask = surface(random, True), np.zeros((SIDE, SIDE), np.uint8)
+    for _ in range(random.integers(1, 6)):
+        middle, size = random.uniform(0, SIDE, 2), np.exp(random.uniform(np.log(15), np.log(250)))
+        angles = np.sort(random.uniform(0, 2 * np.pi, random.integers(3, 12)))
+        outline = middle + size * random.uniform(0.4, 1, (len(angles), 1)) * np.stack([np.cos(angles), np.sin(angles)], 1)
+        cv2.fillPoly(mask, [outline.astype(np.int32)], 255)
+    mask = cv2.GaussianBlur(mask, (0, 0), random.uniform(0.6, 3)).astype(np.float32)[..., None] / 255
+    return (picture * (1 - mask) + cloth * mask).astype(np.uint8)
+
+
 def tinted(random, rgb, label, person, face):
     """Another skin tone for the whole person, now and then another cloth."""
     x = rgb.astype(np.float32)
@@ -68,7 +83,7 @@ def tinted(random, rgb, label, person, face):
         x = 255 * (x / 255) ** (1 + dark * np.array([0.7, 1, 1.15])) * (1 - 0.25 * max(dark, 0))
     below = (np.arange(len(rgb))[:, None] > face[3] + 0.12 * (face[3] - face[1])) & (label == 0) & (person > 128)
     if random.random() < 0.5 and below.any():
-        cloth = surface(random)[:rgb.shape[0], :rgb.shape[1]].astype(np.float32)
+        cloth = surface(random, True)[:rgb.shape[0], :rgb.shape[1]].astype(np.float32)
         shade = x.mean(2, keepdims=True) / max(x[below].mean(), 1)
         x[below] = (cloth * (0.3 + 0.7 * np.clip(shade, 0.3, 1.7)))[below]
     return np.clip(x, 0, 255).astype(np.uint8)
@@ -77,6 +92,8 @@ def tinted(random, rgb, label, person, face):
 def scene(random, data, scenes, ids):
     """(RGB picture, label 0, 1 or 2) of 512 x 512."""
     picture = scenery(random, scenes)
+    if random.random() < 0.4:
+        picture = litter(random, picture)
     label = np.zeros((SIDE, SIDE), np.uint8)
     count = random.choice([0, 1, 2, 3], p=[0.08, 0.62, 0.2, 0.1])
     for _ in range(count):
@@ -197,13 +214,14 @@ if __name__ == "__main__":
     maker = torch.multiprocessing.get_context("spawn").Process(target=batches, args=(data, scenes, 8, queue, 2), daemon=True)
     maker.start()
     net, stem = Net().to(memory_format=torch.channels_last), str(points.HERE / "../../data/networks/skin_seg")
+    rate = 1e-3 if len(rest) > 1 else 3e-3
     if len(rest) > 1:
         print(net.load_state_dict(torch.load(rest[1]), strict=False))
     best = torch.optim.AdamW(net.parameters(), 3e-3, weight_decay=0.01)
     start, step, total = time.time(), 0, 0.0
     while (done := (time.time() - start) / 60 / minutes) < 1:
         for group in best.param_groups:
-            group["lr"] = 3e-3 * min(1, step / 100) * 0.5 * (1 + np.cos(np.pi * done)) + 1e-5
+            group["lr"] = rate * min(1, step / 100) * 0.5 * (1 + np.cos(np.pi * done)) + 1e-5
         x, label = (torch.from_numpy(a) for a in queue.get())
         if done < CROPPED:
             r, c = torch.randint(0, (SIDE - CROP) // 16 + 1, (2,)).tolist()
