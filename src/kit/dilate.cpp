@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "kit/mask.h"
 #include "kit/rows.h"
 
@@ -13,18 +15,18 @@ bool KeepApart(TMemHandle memory, const BK_Plane** source, const BK_Plane& desti
   return true;
 }
 
-using ChooseRow = void (*)(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);
+using ChooseRow = void (*)(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out);
 
-// out[x] is the choice over side pixels from x on. Doubles the span it has covered until `side` is reached; `row` is
+// out[x] is the choice over side pixels from x on. Triples the span it has covered until `side` is in reach; `row` is
 // used up.
 void ChooseAlongRow(uint8_t* row, uint8_t* out, int64_t count, int64_t side, ChooseRow choose) {
   int64_t span = 1, length = count + side - 1;
-  for (; span * 2 <= side; span *= 2) {
-    length -= span;
+  for (; 3 * span < side; span *= 3) {
+    length -= 2 * span;
     // In place and forwards: what is read lies ahead of what is written.
-    choose(row, row + span, length, row);
+    choose(row, row + span, row + 2 * span, length, row);
   }
-  choose(row, row + side - span, count, out);
+  choose(row, row + std::min(span, side - span), row + side - span, count, out);
 }
 
 // The choice over `side` rows, for one window after the other from the top. Rows are taken in blocks of `side`: each
@@ -32,37 +34,45 @@ void ChooseAlongRow(uint8_t* row, uint8_t* out, int64_t count, int64_t side, Cho
 class RowChooser {
  public:
   RowChooser(TMemHandle memory, const BK_Plane& source, int64_t side, ChooseRow choose)
-      : source_(source), side_(side), choose_(choose), rows_(memory, (side + 2) * source.width) {}
+      : source_(source), side_(side), choose_(choose), rows_(memory, (side + 1) * source.width) {}
   explicit operator bool() const { return static_cast<bool>(rows_); }
 
   // The window whose first row is `top`; to be used up by the caller.
   uint8_t* Window(int64_t top) {
     const int64_t width = source_.width, i = top % side_;
-    uint8_t *start = Kept(side_), *joined = Kept(side_ + 1);
-    if (i == 0) {
-      TMemCpy(Kept(side_ - 1), Row(top + side_ - 1), width);
-      for (int64_t k = side_ - 2; k >= 0; --k) choose_(Row(top + k), Kept(k + 1), width, Kept(k));
+    const uint8_t* last = Row(top + side_ - 1);
+    if (side_ <= 3) {
+      choose_(Row(top), Row(top + side_ / 2), last, width, Kept(0));
       return Kept(0);
     }
-    const uint8_t* next = Row(top + side_ - 1);
-    if (i == 1) {
-      TMemCpy(start, next, width);
-    } else {
-      choose_(start, next, width, start);
+    if (i == 0) {
+      for (int64_t k = side_ - 2; k >= 0; --k) {
+        choose_(Row(top + k), last, last, width, Kept(k));
+        last = Kept(k);
+      }
+      return Kept(0);
     }
-    choose_(Kept(i), start, width, joined);
+    if (i > 1) {
+      choose_(next_, last, last, width, Kept(side_ - 1));
+      last = Kept(side_ - 1);
+    }
+    next_ = last;
+    uint8_t* joined = Kept(side_);
+    choose_(i == side_ - 1 ? Row(top) : Kept(i), next_, next_, width, joined);
     return joined;
   }
 
  private:
   const uint8_t* Row(int64_t y) const { return source_.data + y * source_.pitch; }
-  // Row i, below the side: the choice over the block's rows from i on; then the choice since the block's end.
+  // Row i, below side - 1: the choice over the block's rows from i on; then room for the one over the next block's rows
+  // so far, and for a window.
   uint8_t* Kept(int64_t i) const { return rows_.get() + i * source_.width; }
 
   const BK_Plane& source_;
   int64_t side_;
   ChooseRow choose_;
   MemBlock<uint8_t> rows_;
+  const uint8_t* next_ = nullptr;  // the choice over the next block's rows so far
 };
 
 Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, ChooseRow choose) {
@@ -93,11 +103,11 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
 }  // namespace
 
 Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
-  return ChooseSquare(memory, source, destination, size, kit::LargerOfRows);
+  return ChooseSquare(memory, source, destination, size, kit::LargestOfRows);
 }
 
 Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
-  return ChooseSquare(memory, source, destination, size, kit::SmallerOfRows);
+  return ChooseSquare(memory, source, destination, size, kit::SmallestOfRows);
 }
 
 Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius) {
@@ -107,13 +117,13 @@ Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
   OwnedPlane copy;
   if (!KeepApart(memory, &source, *destination, &copy)) return kErrorNoMemory;
   const int64_t count = width - 2 * radius, side = 2 * radius + 1;
-  RowChooser windows(memory, *source, side, kit::LargerOfRows);
+  RowChooser windows(memory, *source, side, kit::LargestOfRows);
   MemBlock<uint8_t> line(memory, width);
   if (!windows || !line) return kErrorNoMemory;
   for (int64_t y = radius; y < height - radius; ++y) {
     uint8_t* to = destination->data + y * destination->pitch + radius;
     TMemCpy(line.get(), source->data + y * source->pitch, width);
-    ChooseAlongRow(line.get(), to, count, side, kit::LargerOfRows);
+    ChooseAlongRow(line.get(), to, count, side, kit::LargestOfRows);
     kit::LargerOfRows(to, windows.Window(y - radius) + radius, count, to);
   }
   return 0;

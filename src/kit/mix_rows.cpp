@@ -3,6 +3,8 @@
 #define HWY_TARGET_INCLUDE "kit/mix_rows.cpp"
 #include "hwy/foreach_target.h"
 // The target list comes first.
+#include <algorithm>
+
 #include "kit/lanes-inl.h"
 #include "kit/rows.h"
 
@@ -29,18 +31,20 @@ void Lighten(const uint8_t* HWY_RESTRICT reference, const uint8_t* HWY_RESTRICT 
   }
 }
 
-void Larger(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
+void Largest(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out) {
   const D8 d;
   int64_t x = 0;
-  for (; x + kLanes <= count; x += kLanes) hn::StoreU(hn::Max(hn::LoadU(d, a + x), hn::LoadU(d, b + x)), d, out + x);
-  for (; x < count; ++x) out[x] = a[x] > b[x] ? a[x] : b[x];
+  for (; x + kLanes <= count; x += kLanes)
+    hn::StoreU(hn::Max(hn::Max(hn::LoadU(d, a + x), hn::LoadU(d, b + x)), hn::LoadU(d, c + x)), d, out + x);
+  for (; x < count; ++x) out[x] = std::max(std::max(a[x], b[x]), c[x]);
 }
 
-void Smaller(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
+void Smallest(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out) {
   const D8 d;
   int64_t x = 0;
-  for (; x + kLanes <= count; x += kLanes) hn::StoreU(hn::Min(hn::LoadU(d, a + x), hn::LoadU(d, b + x)), d, out + x);
-  for (; x < count; ++x) out[x] = a[x] < b[x] ? a[x] : b[x];
+  for (; x + kLanes <= count; x += kLanes)
+    hn::StoreU(hn::Min(hn::Min(hn::LoadU(d, a + x), hn::LoadU(d, b + x)), hn::LoadU(d, c + x)), d, out + x);
+  for (; x < count; ++x) out[x] = std::min(std::min(a[x], b[x]), c[x]);
 }
 
 // Sample k of the cell from a to b.
@@ -136,19 +140,19 @@ HWY_AFTER_NAMESPACE();
 namespace kit {
 
 HWY_EXPORT(Lighten);
-HWY_EXPORT(Larger);
-HWY_EXPORT(Smaller);
+HWY_EXPORT(Largest);
+HWY_EXPORT(Smallest);
 HWY_EXPORT(Stretch);
 HWY_EXPORT(StretchBetween);
 
 void LightenRow(const uint8_t* reference, const uint8_t* weights, int32_t strength, int64_t count, uint8_t* samples) {
   HWY_DYNAMIC_DISPATCH(Lighten)(reference, weights, strength, count, samples);
 }
-void LargerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
-  HWY_DYNAMIC_DISPATCH(Larger)(a, b, count, out);
+void LargestOfRows(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out) {
+  HWY_DYNAMIC_DISPATCH(Largest)(a, b, c, count, out);
 }
-void SmallerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
-  HWY_DYNAMIC_DISPATCH(Smaller)(a, b, count, out);
+void SmallestOfRows(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out) {
+  HWY_DYNAMIC_DISPATCH(Smallest)(a, b, c, count, out);
 }
 void StretchCells(const uint8_t* row, int64_t cells, int64_t factor, uint8_t* out) {
   HWY_DYNAMIC_DISPATCH(Stretch)(row, cells, factor, out);

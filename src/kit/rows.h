@@ -59,8 +59,15 @@ void LightenRow(const uint8_t* reference, const uint8_t* weights, int32_t streng
 
 // ---- Choices and mixtures -----------------------------------------------------------------------------------------
 
-void LargerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);
-void SmallerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out);
+// Of three rows; `out` may be the first, and the others the same row further on.
+void LargestOfRows(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out);
+void SmallestOfRows(const uint8_t* a, const uint8_t* b, const uint8_t* c, int64_t count, uint8_t* out);
+inline void LargerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
+  LargestOfRows(a, b, b, count, out);
+}
+inline void SmallerOfRows(const uint8_t* a, const uint8_t* b, int64_t count, uint8_t* out) {
+  SmallestOfRows(a, b, b, count, out);
+}
 
 // factor samples between each neighbour and the next, (a * (factor - k) + b * k + factor / 2) / factor, for cells 0 to
 // cells - 1; with factor 6 in 256ths. factor is 2, 4, 6 or 8.
