@@ -49,6 +49,9 @@ def face_logit(net, graph, x, lenience=0.0):
     return net.fc(x, graph.kernel(101).reshape(1, -1), graph.nodes[101]["consts"][1] + lenience)
 
 
+STRICTNESS = 3.0    # points laid beside a face reach 2.5, those on one start at 4, also where the frame cuts it
+
+
 def main_net():
     graph, net = Graph("facemesh"), ravel.Writer()
     x = net.resize(grey_input(net, 256, 128, 1 / 256), 170, 170)
@@ -57,7 +60,7 @@ def main_net():
     mean = 2 * shapes.all_shapes()["main"].astype(np.float64)
     bias = -11 * to_crop - mean - MAIN_OFFSET
     net.output(net.fc(found, *mesh_linear(graph, 116, points.matrix() * to_crop, bias.reshape(-1))), "fc452")
-    logit = face_logit(net, graph, flag)
+    logit = face_logit(net, graph, flag, -STRICTNESS)
     net.output(net.fc(logit, [[0], [1]], [0, 0]), "ip2_cls_2")
     net.output(net.fc(logit, np.zeros((226, 1)), np.zeros(226)), "fc226")  # no point is hidden
     return net
