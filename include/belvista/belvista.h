@@ -8,7 +8,8 @@
 //   beauty->Release();
 //
 // The image object works on the caller's thread and is done when Process returns. The video object keeps a short
-// pipeline: Process returns the frame that was handed in some calls earlier. Use one object from one thread at a time.
+// pipeline: Process returns the frame that was handed in by the call before. Use one object from one thread at a time;
+// only levels may also be set and read while another thread is inside Process.
 #pragma once
 
 #include <stddef.h>
@@ -58,8 +59,8 @@ typedef struct FaceList {
 
 // What Process found out about the faces it returns, in the same order.
 typedef struct FaceAttrList {
-  uint32_t age[10];     // years; 0 when not estimated
-  uint32_t gender[10];  // 0 male, 1 female; 0xFFFFFFFF when not estimated
+  uint32_t age[10];     // years; 0: not estimated, as always on the video object, and the gender means nothing
+  uint32_t gender[10];  // 0 male, 1 female
   uint32_t reserved1[10];
   uint32_t reserved2[10];
   uint32_t count;
@@ -67,7 +68,7 @@ typedef struct FaceAttrList {
 
 // Levels of one feature, a face each.
 typedef struct FeatureLevels {
-  uint32_t level[10];  // 0 to 100
+  uint32_t level[10];  // 0 to 100; presets below 0 read as two's complement
   uint32_t count;      // entries in use
 } FeatureLevels;
 
@@ -92,6 +93,11 @@ typedef struct DefaultLevelTable {
 } DefaultLevelTable;
 
 // Features by number. Levels run from 0 (off) to 100. IsFeatureSupported tells which ones an object takes.
+//
+// Levels that an application sets are no more than a wish. For each face of a still picture the image object chooses
+// them by age, gender and light, so that a level of 0 does not keep a feature off; its getters then tell what the last
+// picture got. Only the whole-portrait retouch waits to be switched on, and blemish removal stays on when it was. The
+// video object treats all frames alike.
 enum FeatureId : int32_t {
   FEATURE_SKIN_SMOOTHING = 201,
   FEATURE_SKIN_TONE_ROSINESS = 203,
@@ -171,12 +177,13 @@ class Belvista_Algorithm {
   virtual uint32_t AddRef() = 0;   // returns the new count of references
   virtual uint32_t Release() = 0;  // at 0 the object deletes itself
 
-  virtual int32_t Init() = 0;    // 0: ready
-  virtual int32_t Uninit() = 0;  // gives back all that Init and Process made
+  virtual int32_t Init() = 0;    // 0: ready; 5: the video object runs already
+  virtual int32_t Uninit() = 0;  // gives back all that Init and Process made; 5: the video object didn't run
   virtual const VersionInfo* GetVersion() = 0;
 
-  // Hands over the model buffer (kind 0, for the whole-portrait retouch); the object keeps a copy. The video object
-  // ignores `kind`. Resets all levels. The image object answers 2 when done and 5 when it never got a buffer.
+  // Resets all levels. The image object keeps a copy of the model buffer (kind 0; the whole-portrait retouch needs it)
+  // and answers 2, or 5 when it never got one. The video object takes a configuration buffer or none, ignores `kind`
+  // and answers 0. Negative codes: -201 out of memory, -1508 a damaged configuration.
   virtual int32_t SetModel(const uint8_t* buffer, int32_t size, int32_t kind) = 0;
 
   virtual void SetFeatureLevel(int32_t feature_id, int32_t level) = 0;  // for all faces
@@ -186,13 +193,17 @@ class Belvista_Algorithm {
   virtual void SetFeatureColor(int32_t feature_id, uint32_t colour) = 0;
   virtual uint32_t GetFeatureColor(int32_t feature_id) = 0;
 
-  // Retouches `source` into `destination`, which has its size and may be the same picture. The image object also takes
-  // a destination of another format. `faces_in`, `faces_out` and `attributes` may be null. `orientation`: degrees by
-  // which the picture is turned, 0, 90, 180 or 270.
+  // Retouches `source` into `destination`, which has its size and may be the same picture. `orientation`: degrees by
+  // which the picture is turned, 0, 90, 180 or 270. The three records may be null.
+  //
+  // The image object finds the faces itself; of `faces_in` it only holds the count to 10. The destination may have
+  // another format. The video object takes up to four faces from `faces_in`. Its first call returns the frame as it
+  // came, and all frames until Uninit have the first one's size and format.
+  //
   // Returns 0 done (also when no face was found), 2 bad argument, 3 this picture cannot be processed, 5 not
   // initialised, -102 destination of another size or of a format that cannot be reached, -201 out of memory, or another
-  // negative code. After 3, 5 and negative codes other than -102 the destination holds the source, where its format can
-  // be copied.
+  // negative code. After 3, 5 and -201 the destination holds the source, where its format can be copied; after other
+  // codes of the engine, too, but a video frame comes back as far as it got.
   virtual int32_t Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in, FaceList* faces_out,
                           FaceAttrList* attributes, uint32_t orientation) = 0;
 
@@ -200,7 +211,7 @@ class Belvista_Algorithm {
   virtual void SetFeatureColors(int32_t feature_id, const FeatureColors* colours) = 0;
   virtual int32_t GetFeatureColors(int32_t feature_id, FeatureColors* colours) = 0;
   virtual void SetFeatureData(int32_t feature_id, uint64_t value) = 0;  // address of a makeup template
-  virtual void SetMode(int32_t mode) = 0;                               // of skin smoothing, 1 to 3; else the default
+  virtual void SetMode(int32_t mode) = 0;  // of skin smoothing on stills: 1 to 3, else the default
   virtual int32_t SetReserved(int64_t value) = 0;
   virtual bool IsFeatureSupported(int32_t feature_id) = 0;
 };
@@ -211,7 +222,7 @@ class Belvista_Image_Algorithm : public Belvista_Algorithm {};
 // Preview and recording frames.
 class Belvista_Video_Algorithm : public Belvista_Algorithm {
  public:
-  virtual int32_t ResetPipeline() = 0;  // the frames now on their way leave unretouched
+  virtual int32_t ResetPipeline() = 0;  // drops the frame on its way: the next call returns its own, unretouched
 };
 
 #define BELVISTA_EXPORT extern "C" __attribute__((visibility("default")))

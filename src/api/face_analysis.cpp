@@ -70,9 +70,9 @@ class Analysis : public FaceAnalysis {
   int32_t Find(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) override {
     *found = {};
     if (tracker_ == nullptr) return 0;
-    int32_t result = TrackLandmarks(picture, orientation, found);
-    if (result == 0 && found->faces.count > 0) result = EstimateFaceAttrs(picture, found);
-    if (result == 0 && found->faces.count > 0) result = AnalyzeFaceColor(picture, found);
+    int32_t result = Belvista_TrackLandmarks(picture, orientation, found);
+    if (result == 0 && found->faces.count > 0) result = Belvista_EstimateFaceAttrs(picture, found);
+    if (result == 0 && found->faces.count > 0) result = Belvista_AnalyzeFaceColor(picture, found);
     if (result != 0) *found = {};
     return result;
   }
@@ -91,7 +91,7 @@ class Analysis : public FaceAnalysis {
   // Of all that can go wrong with one picture, only this is passed on.
   static int32_t Passed(Result result) { return IsNoMemory(result) ? kErrorNoMemory : 0; }
 
-  int32_t TrackLandmarks(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
+  int32_t Belvista_TrackLandmarks(const ImageDesc& picture, uint32_t orientation, FaceFindings* found) {
     LT_SetMode(nullptr, tracker_, 2);
     if (!video_) LT_SetDetectScale(tracker_, 16);
     constexpr int32_t kStill[4] = {8, 10, 9, 7}, kVideo[4] = {3, 4, 6, 5};  // by quarter turns
@@ -115,7 +115,7 @@ class Analysis : public FaceAnalysis {
     return 0;
   }
 
-  int32_t EstimateFaceAttrs(const ImageDesc& picture, FaceFindings* found) {
+  int32_t Belvista_EstimateFaceAttrs(const ImageDesc& picture, FaceFindings* found) {
     const int count = static_cast<int>(found->faces.count);
     if (attributes_ == nullptr) {  // an adult, the gentler presets
       std::fill_n(found->age, count, 30);
@@ -144,7 +144,7 @@ class Analysis : public FaceAnalysis {
     return 0;
   }
 
-  int32_t AnalyzeFaceColor(const ImageDesc& picture, FaceFindings* found) {
+  int32_t Belvista_AnalyzeFaceColor(const ImageDesc& picture, FaceFindings* found) {
     if (colour_ == nullptr) {
       found->brightness = 137;  // what the engine itself answers where it finds no skin
       return 0;

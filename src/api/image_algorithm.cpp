@@ -11,6 +11,7 @@ namespace {
 
 constexpr int32_t kSupported[] = {201, 203, 213, 214, 215, 218, 228, 251, 253,
                                   255, 280, 282, 283, 300, 310, 311, 314, 315};
+constexpr uint32_t kLooseValues[] = {75, 100, 75};  // what every picture sets the numbers 243 to 245 to
 
 }  // namespace
 
@@ -106,6 +107,7 @@ int32_t Belvista_Image_Algorithm_Imp::MakePlan(const ImageDesc& picture, uint32_
   settings.eSkinSoften.colour = 0x4B644B;
   settings.eAutoSkinTone.auto_d = 1;
   *used_.Settings() = settings;
+  std::copy_n(kLooseValues, std::size(kLooseValues), used_.Values());
   plan->retouch = plan->found.faces.count > 0 && plan->found.brightness >= kDarkest;
   return kOk;
 }

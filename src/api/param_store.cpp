@@ -258,11 +258,13 @@ void Belvista_ParamStore::ImportSupported(const FeatureSettings* source, std::sp
   for (const int32_t id : ids) {
     const FeatureRow* row = Find(id);
     if (row == nullptr || row->import == kNothing) continue;
+    const bool with_levels = (flags & 1) == 0;
+    if (!with_levels && row->import == kLevel && row->material == kNoField) continue;  // its colour is part of a level
     const int64_t state = StateOf(*source, row->level);
-    const bool levels = (flags & 1) == 0 && row->import != kStateOnly && (row->import != kIfOn || state == kStateOn);
+    const bool levels = with_levels && row->import != kStateOnly && (row->import != kIfOn || state == kStateOn);
     for (int face = 0; levels && face < 10; ++face)
       SetLevel(id, static_cast<int32_t>(GetValue(*source, row->level, face)), static_cast<uint32_t>(face));
-    if ((flags & 1) == 0 && (row->import & (kState | kStateOnly)) != 0) StateOf(&settings_, row->level) = state;
+    if (with_levels && (row->import & (kState | kStateOnly)) != 0) StateOf(&settings_, row->level) = state;
 
     if (id == FEATURE_SHINE_REMOVAL) settings_.eRemoveShine.strength = source->eRemoveShine.strength;
     if (row->colour.kind == FieldKind::kColours) {
@@ -278,7 +280,7 @@ void Belvista_ParamStore::ImportSupported(const FeatureSettings* source, std::sp
     if (row->material != kNoField) SetPointer(&settings_, row->material, GetPointer(*source, row->material));
     if (row->lower_material != kNoField) {
       SetPointer(&settings_, row->lower_material, GetPointer(*source, row->lower_material));
-      StateOf(&settings_, row->lower_material) = StateOf(*source, row->lower_material);
+      if (with_levels) StateOf(&settings_, row->lower_material) = StateOf(*source, row->lower_material);
     }
   }
 }

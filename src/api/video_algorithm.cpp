@@ -1,11 +1,26 @@
 #include "api/video_algorithm.h"
 
+#include <algorithm>
+#include <new>
+
 #include "engine/config.h"
 #include "platform/result.h"
 
 namespace {
 
 constexpr int32_t kSupported[] = {FEATURE_SKIN_SMOOTHING, FEATURE_SKIN_TONE_BRIGHTNESS};
+
+bool Keep(const uint8_t* buffer, int32_t size, std::shared_ptr<const MemBlock<uint8_t>>* kept) {
+  MemBlock<uint8_t> copy(nullptr, size);
+  if (!copy) return false;
+  std::copy_n(buffer, size, copy.get());
+  try {
+    *kept = std::make_shared<const MemBlock<uint8_t>>(std::move(copy));
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  return true;
+}
 
 }  // namespace
 
@@ -33,14 +48,17 @@ int32_t Belvista_Video_Algorithm_Imp::SetModel(const uint8_t* buffer, int32_t si
     const Result result = Nimbrel_Create(nullptr, &engine_, nullptr, 0);
     if (result != 0) return static_cast<int32_t>(result);
   }
+  std::shared_ptr<const MemBlock<uint8_t>> kept;
+  if (buffer != nullptr && size > 0 && !Keep(buffer, size, &kept)) return kErrorNoMemory;
   FeatureSettings read;
   const int32_t result = Belvista_ParamStore::LoadConfig(engine_, &read, buffer, size);
   std::lock_guard settings_lock(settings_mutex_);
+  configuration_ = std::move(kept);
   for (Belvista_ParamStore* store : {&asked_, &used_}) {
     store->Reset();
     store->ImportSupported(&read, supported_, 0);
   }
-  return result;
+  return std::min(result, kOk);  // without a buffer the defaults are what was asked for
 }
 
 void Belvista_Video_Algorithm_Imp::SetDefaultLevelTable(const DefaultLevelTable* table) {
@@ -70,6 +88,7 @@ int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
       std::lock_guard settings_lock(settings_mutex_);
       request.asked = *asked_.Settings();
       request.levels = levels_;
+      request.configuration = configuration_;
     }
     result = pipeline_.Submit(*source, *destination, faces_in, faces_out, attributes, request);
     if (result != kErrorNoMemory) return result;

@@ -24,5 +24,6 @@ class Belvista_Video_Algorithm_Imp final : public AlgorithmObject<Belvista_Video
 
  private:
   Belvista_Video_Pipeline pipeline_;
-  DefaultLevelTable levels_ = {};  // under settings_mutex_
+  DefaultLevelTable levels_ = {};                           // under settings_mutex_
+  std::shared_ptr<const MemBlock<uint8_t>> configuration_;  // likewise
 };

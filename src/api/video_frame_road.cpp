@@ -15,9 +15,10 @@ void FillLevels(const FaceFindings& found, const DefaultLevelTable& table, Featu
   FeatureSettings preset = {};
   for (int face = 0; face < found.faces.count; ++face)
     ApplyLevelTable(table, face, ColumnOf(found.age[face], found.gender[face]), &preset);
+  if (preset.eDeblemish.state == kStateOn) settings->eDeblemish.state = kStateOn;
   for (const BlockRow& block : SettingsBlocks())
     for (const FieldRow& row : block.fields) {
-      if (row.field.kind != FieldKind::kPerFace && row.field.kind != FieldKind::kLayers) continue;
+      if (row.field.kind == FieldKind::kPointer) continue;
       for (int face = 0; face < found.faces.count; ++face) {
         const int64_t level = GetValue(preset, row.field, face);
         if (level == 0 || GetValue(*settings, row.field, face) != 0) continue;

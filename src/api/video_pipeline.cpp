@@ -22,7 +22,7 @@ int32_t Belvista_Video_Pipeline::Start() {
       result = static_cast<int32_t>(Nimbrel_Create(nullptr, &engines_.back(), nullptr, 0));
     }
     slots_ = stages_.size() > 2 ? 3 : 2;
-    for (size_t i = 0; i < stages_.size() && result == kOk; ++i) threads_.emplace_back([this, i] { Work(i); });
+    for (size_t i = 0; i < stages_.size() && result == kOk; ++i) threads_.emplace_back([this, i] { WorkerMain(i); });
   } catch (const std::system_error&) {
     result = kPublicThreadFailed;
   } catch (const std::bad_alloc&) {
@@ -55,7 +55,7 @@ void Belvista_Video_Pipeline::Reset() {
 }
 
 // One stage's thread: takes the frames in their order.
-void Belvista_Video_Pipeline::Work(size_t stage) {
+void Belvista_Video_Pipeline::WorkerMain(size_t stage) {
   pthread_setname_np(pthread_self(), "Quillon_BS");
   for (uint32_t number = 0;; ++number) {
     FrameSlot& slot = slot_[number % slots_];
@@ -129,18 +129,19 @@ int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc
   frame.preset = {};
   frame.attributes = {};
   frame.result = kOk;
+  const uint32_t number = frames_++;
+  const bool first = number < slots_ - 1;  // nothing comes back yet
+  if (first) Belvista_CopyFacesOut(&frame.faces, faces_out, 4);
   {
     std::lock_guard lock(mutex_);
-    slot.number = frames_;
+    slot.number = number;
     slot.stage = 0;
     slot.filled = true;
   }
-  turn_[0].notify_one();
+  turn_[0].notify_one();  // from here on the frame is the stages'
 
-  const uint32_t number = frames_++;
-  if (number < slots_ - 1) {
+  if (first) {
     imgconv::CopyRows(source, destination);
-    Belvista_CopyFacesOut(&frame.faces, faces_out, 4);
     if (attributes != nullptr) *attributes = {};
     return kOk;
   }

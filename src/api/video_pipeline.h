@@ -75,7 +75,7 @@ class Belvista_Video_Pipeline {
     bool filled = false;
   };
 
-  void Work(size_t stage);
+  void WorkerMain(size_t stage);
   int32_t Fill(FrameSlot* slot, const ImageDesc& source);
   int32_t HandOut(const FrameSlot& slot, const ImageDesc& source, const ImageDesc& destination);
 

@@ -107,6 +107,22 @@ uint32_t Blend(const uint32_t corner[4], int64_t u, int64_t v) {
   return value;
 }
 
+// Spreads each pixel over its block of the destination, on the way to its right and lower neighbours.
+void Enlarge(const MkImage& source, MkImage* destination) {
+  const int64_t sw = source.width, sh = source.height, dw = destination->width, dh = destination->height;
+  for (int64_t y = 0; y < sh; ++y)
+    for (int64_t x = 0; x < sw; ++x) {
+      const int64_t right = std::min(x + 1, sw - 1), below = std::min(y + 1, sh - 1);
+      const uint32_t corner[4] = {Nimbrel_GetMkPixel(&source, x, y), Nimbrel_GetMkPixel(&source, right, y),
+                                  Nimbrel_GetMkPixel(&source, x, below), Nimbrel_GetMkPixel(&source, right, below)};
+      const int64_t left = x * dw / sw, wide = (x + 1) * dw / sw - left;
+      const int64_t top = y * dh / sh, high = (y + 1) * dh / sh - top;
+      for (int64_t v = 0; v < high; ++v)
+        for (int64_t u = 0; u < wide; ++u)
+          Nimbrel_SetMkPixel(destination, left + u, top + v, Blend(corner, u * 256 / wide, v * 256 / high));
+    }
+}
+
 }  // namespace
 
 Result Nimbrel_AllocMkImage(TMemHandle memory, MkImage* image, uint32_t code, int32_t width, int32_t height) {
@@ -172,8 +188,11 @@ Result Nimbrel_OffsetMkImage(MkImage* image, int64_t x, int64_t y) {
 
 Result Nimbrel_FillMkImage(MkImage* image, uint32_t value) {
   const Format format(image->format);
+  // Packed with chroma half as high: its rows lie behind the others.
+  const bool behind = !format.planar && format.samples == 3 && format.chroma == 2 && format.variant == 0;
   for (int p = 0; p < Planes(format); ++p) {
-    const int64_t rows = ExtentOf(format, p, image->width, image->height).rows;
+    const int64_t rows =
+        behind ? int64_t{3} * image->height / 2 : ExtentOf(format, p, image->width, image->height).rows;
     if (image->plane[p] != nullptr)
       std::memset(image->plane[p], static_cast<int>(value & 0xFF),
                   static_cast<size_t>(rows * image->pitch[p] * format.bytes));
@@ -282,20 +301,20 @@ void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t so
 }
 
 void Nimbrel_ResizeMkImage(const MkImage* source, MkImage* destination, uint32_t mode) {
-  constexpr uint32_t kGrey = 0x10100011;
+  constexpr uint32_t kGrey = 0x10100011, kYuyv = 0x21200013, kBgr = 0x700013;
   const int64_t sw = source->width, sh = source->height, dw = destination->width, dh = destination->height;
   if (sw < 1 || sh < 1 || dw < 1 || dh < 1) return;
-  if (source->format == kGrey && destination->format == kGrey)
+  const auto both = [&](uint32_t format) { return source->format == format && destination->format == format; };
+  if (both(kGrey))
     return Nimbrel_ResizePlane(source->plane[0], source->pitch[0], sw, sh, destination->plane[0], destination->pitch[0],
                                dw, dh, mode);
-  const bool smaller = dw <= sw && dh <= sh;
+  if (dw > sw || dh > sh) return Enlarge(*source, destination);
+  if (mode == 3 && both(kBgr)) return;
+  const bool stepped = mode == 0 && both(kYuyv);  // in steps of 1/65536 pixel, which falls a little short
   for (int64_t y = 0; y < dh; ++y)
     for (int64_t x = 0; x < dw; ++x) {
-      const int64_t left = x * sw / dw, top = y * sh / dh;
-      const int64_t right = std::min(left + 1, sw - 1), bottom = std::min(top + 1, sh - 1);
-      const uint32_t corner[4] = {Nimbrel_GetMkPixel(source, left, top), Nimbrel_GetMkPixel(source, right, top),
-                                  Nimbrel_GetMkPixel(source, left, bottom), Nimbrel_GetMkPixel(source, right, bottom)};
-      const int64_t u = smaller ? 0 : x * sw * 256 / dw - left * 256, v = smaller ? 0 : y * sh * 256 / dh - top * 256;
-      Nimbrel_SetMkPixel(destination, x, y, Blend(corner, u, v));
+      const int64_t left = stepped ? x * ((sw << 16) / dw) >> 16 : x * sw / dw;
+      const int64_t top = stepped ? y * ((sh << 16) / dh) >> 16 : y * sh / dh;
+      Nimbrel_SetMkPixel(destination, x, y, Nimbrel_GetMkPixel(source, left, top));
     }
 }

@@ -45,5 +45,5 @@ int64_t Nimbrel_DrawLandmarks(const EngineContext* engine, const ImageDesc* imag
 void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t source_width, int64_t source_height,
                          uint8_t* destination, int64_t pitch, int64_t width, int64_t height, uint32_t mode);
 // Smaller: the nearest pixels; larger: bilinear. Converts between formats on the way. `mode` counts for two grey
-// pictures.
+// pictures; two of format 0x700013 stay as they are in mode 3.
 void Nimbrel_ResizeMkImage(const MkImage* source, MkImage* destination, uint32_t mode);

@@ -245,9 +245,10 @@ void HoldLayers(Block* block) {
   for (FaceLevelSet& face : block->face_levels) face.count = std::clamp<int64_t>(face.count, 0, 4);
 }
 
-// One line for each block and face: its state and all its numbers.
+// One line for each block and face: its state and all its numbers. Lower lids have none.
 void LogMerged(const FeatureSettings& engine, int face) {
   for (const BlockRow& block : kBlocks) {
+    if (block.fields.size() == 1 && block.fields[0].field.kind == FieldKind::kPointer) continue;
     char values[256] = "";
     size_t used = 0;
     for (const FieldRow& row : block.fields) {

@@ -124,6 +124,12 @@ TEST(ParamStore, ImportsWhatAConfigurationSwitchedOn) {
   EXPECT_NE(store.Settings()->eBlush.tmpl, nullptr);
   EXPECT_EQ(store.Settings()->eBlush.state, kStateOff);
   EXPECT_EQ(store.Settings()->eDeblemish.state, kStateUnset);
+
+  Belvista_ParamStore looks;  // colours and templates alone
+  looks.ImportSupported(&from, kIds, 1);
+  EXPECT_EQ(looks.GetLevel(201, 2), 0);
+  EXPECT_EQ(looks.GetLevel(210, 0), 0);
+  EXPECT_EQ(looks.GetColor(210), 5u);
 }
 
 }  // namespace

@@ -158,7 +158,7 @@ TEST(VideoObject, TakesTwoFeaturesFromTheConfiguration) {
   FeatureLevels levels = {{1, 2, 3, 4, 5}, 7};
   object->SetFaceFeatureLevels(201, &levels);
   EXPECT_EQ(levels.count, 4u);
-  EXPECT_EQ(object->SetModel(nullptr, 0, 0), 2);
+  EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);
   EXPECT_EQ(object->GetFeatureLevel(201), 0);
   const uint32_t smooth[] = {9, 1, 70, 0, 0, 0, 6, 1, 30, 0, 0, 0};
   EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), sizeof smooth, 0), 0);
@@ -195,6 +195,22 @@ TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
     if (left > 0) break;
   }
   EXPECT_GE(failures, 4);
+}
+
+TEST(VideoObject, FramesBringTheConfigurationForMakeup) {
+  static std::atomic<int64_t> seen;
+  constexpr VideoStage kLook[] = {{"look", [](EngineContext*, VideoFrame& frame) -> Result {
+                                     seen = frame.request.configuration ? frame.request.configuration->size() : 0;
+                                     return 0;
+                                   }}};
+  const Object object = Make(kLook);
+  const uint8_t word[4] = {8};  // no entry
+  TestPicture out = Frame(0);
+  for (const int32_t size : {4, 0}) {
+    EXPECT_EQ(object->SetModel(word, size, 0), 0);
+    for (int number = 0; number < 2; ++number) EXPECT_EQ(Process(object, Frame(number), out), 0);
+    EXPECT_EQ(seen, size);
+  }
 }
 
 int Threads() {
@@ -247,6 +263,7 @@ TEST(VideoFrameRoad, RetouchesOneFrameAtATime) {
 }
 
 TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
+  std::thread([] {}).join();  // the thread sanitiser starts one of its own beside a program's first
   const int threads = Threads();
   const int64_t blocks = platform::LiveHeapBlocks();
   {

@@ -150,6 +150,18 @@ TEST(Corvane, MeasuresHowDarkTheFrameIs) {
   EXPECT_EQ(level_of(0x3D3D3D, 0x100010, -1), 100);
   EXPECT_NEAR(level_of(0x222222, 0x100010, -1), 59, 1);  // (26 / 52) ^ 0.75
   EXPECT_EQ(level_of(0x3D3D3D, 0x110010, 40), 70);
+
+  // A thousand times its pixels is little more than 2^32.
+  const DrawnPicture small(64, 64);
+  Stage stage(small);
+  std::vector<uint8_t> pixels(2048 * 2098, 200);
+  EngineImage grey = {};
+  grey.width = grey.pitch[0] = 2048;
+  grey.height = 2098;
+  grey.buffer = pixels.data();
+  int64_t level = -1;
+  EXPECT_EQ(Corvane_MeasureBrightness(stage.context, &grey, &level), 0);
+  EXPECT_EQ(level, 100);
 }
 
 TEST(Corvane, NecksFadeTowardsTheEdge) {

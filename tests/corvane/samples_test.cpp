@@ -107,7 +107,7 @@ TEST(BrowWarp, MovesATemplate) {
       ASSERT_EQ(out.data[(y - 4) * out.pitch + x - 2], pixels[static_cast<size_t>(sy * 400 + sx)]) << x << " " << y;
     }
   }
-  BK_FreeRegion(nullptr, &out);
+  BK_BrowPlaneFree(nullptr, &out);
   EXPECT_EQ(BK_AffineWarpRegion(nullptr, &source, line, moved, &out), kErrorInvalidArgument);
   EXPECT_EQ(BK_AffineWarpRegion(nullptr, &source, kTriangle, line, &out), kErrorInvalidArgument);
   EXPECT_EQ(out.data, nullptr);

@@ -55,6 +55,14 @@ TEST(MkImage, PixelsSurviveCopiesViewsAndResizes) {
   EXPECT_EQ(Nimbrel_AllocMkImage(nullptr, &none, 0x7F00013, 8, 8), kErrorUnsupportedFormat);
 }
 
+TEST(MkImage, EnlargesPixelByPixel) {
+  Owned pair(kBgr, 2, 1), row(kBgr, 5, 1);
+  Nimbrel_SetMkPixel(&pair, 1, 0, 0xC80064);
+  Nimbrel_ResizeMkImage(&pair, &row, 0);
+  constexpr uint32_t kExpected[] = {0, 0x640032, 0xC80064, 0xC80064, 0xC80064};
+  for (int x = 0; x < 5; ++x) EXPECT_EQ(Nimbrel_GetMkPixel(&row, x, 0), kExpected[x]) << x;
+}
+
 TEST(MkImage, Drawing) {
   Owned image(kGrey, 12, 12);
   const int32_t box[4] = {2, 2, 5, 5}, from[2] = {0, 0}, to[2] = {11, 5}, outside[2] = {12, 5}, centre[2] = {6, 6};

@@ -117,7 +117,7 @@ TEST(Settings, OneLineForEachRequestAndBlockOnlyForListeners) {
   Nimbrel_SetLogCallback(Listen);
   Nimbrel_MergeSettings(&engine, &caller, 2);
   Nimbrel_SetLogCallback(nullptr);
-  EXPECT_EQ(heard.size(), 1u + 50 + 2 * 50);
+  EXPECT_EQ(heard.size(), 1u + 50 + 2 * 48);
   heard.clear();
   Nimbrel_MergeSettings(&engine, &caller, 2);
   EXPECT_TRUE(heard.empty());

@@ -114,7 +114,7 @@ void facecolor::FaceColor_FaceSkinMask(const FaceColorContext& context, int64_t 
   corvane::BareSkinRule rule;
   rule.even_jaw = rule.keep_nothing = true;
   rule.shrink = side / (10 * context.work_scale);
-  corvane::KeepBareSkin(context.memory, context.points[face].points, context.work_scale, rule, mask);
+  corvane::BK_FaceSkinRegion(context.memory, context.points[face].points, context.work_scale, rule, mask);
 }
 
 int64_t facecolor::LargestFace(const FaceColorContext& context) {

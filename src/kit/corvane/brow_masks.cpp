@@ -86,8 +86,8 @@ void HairCurve(const BK_Plane& luma, const BK_Plane& inside, double share, uint8
 }
 
 // `flag` 1: a larger outline; 2: closer to the hair. `out` stays zeroed when there is nothing to draw.
-Result DrawBrow(TMemHandle memory, const BK_Image& image, int64_t k, const float (*landmarks)[2],
-                const uint8_t order[kBrowPoints], BK_Plane* out, int64_t level, int64_t flag) {
+Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, const float (*landmarks)[2],
+                          const uint8_t order[kBrowPoints], BK_Plane* out, int64_t level, int64_t flag) {
   *out = {};
   const int64_t width = image.width / k, height = image.height / k;
   if (width < 1 || height < 1) return 0;
@@ -115,7 +115,7 @@ Result DrawBrow(TMemHandle memory, const BK_Image& image, int64_t k, const float
     outline[i].y = static_cast<int32_t>(std::clamp<int64_t>(points[1][kOutline[i]] - box.top, 0, box.Height() - 1));
   }
   Result result = BK_FillPolygonMask(memory, inside.get(), outline, kBrowPoints, 255);
-  if (result == 0) result = corvane::CropLuma(image, box, k, luma.get());
+  if (result == 0) result = corvane::BK_GreyCrop(image, box, k, luma.get());
   if (result != 0) return result;
 
   uint8_t curve[256];
@@ -190,8 +190,9 @@ Result Corvane_BrowMasks(CorvaneContext* context, const BK_Image* image, int64_t
   const float(*landmarks)[2] = corvane::FullLandmarks(*context, face);
   if (landmarks == nullptr) return 0;
   const int64_t larger = flag == 1 ? 1 : 0;
-  Result result = DrawBrow(context->mem_mgr, *image, k, landmarks, kFirstBrow, first, level, larger);
-  if (result == 0) result = DrawBrow(context->mem_mgr, *image, k, landmarks, kSecondBrow, second, level, larger);
+  Result result = BK_SoftPolygonMask(context->mem_mgr, *image, k, landmarks, kFirstBrow, first, level, larger);
+  if (result == 0)
+    result = BK_SoftPolygonMask(context->mem_mgr, *image, k, landmarks, kSecondBrow, second, level, larger);
   if (result != 0) BK_PlaneFree(context->mem_mgr, first);
   return result;
 }
@@ -203,7 +204,8 @@ Result BK_BrowRegionMask(TMemHandle memory, const BK_Image* image, const BK_Land
       landmarks->count != corvane::kLandmarks) {
     return kErrorInvalidArgument;
   }
-  return DrawBrow(memory, *image, k, landmarks->points, which != 0 ? kFirstBrow : kSecondBrow, out, 100, flag);
+  return BK_SoftPolygonMask(memory, *image, k, landmarks->points, which != 0 ? kFirstBrow : kSecondBrow, out, 100,
+                            flag);
 }
 
 Result Corvane_SoftenBrowMask(CorvaneContext* context, const BK_Image* image, BK_Plane* mask, int64_t k,

@@ -40,7 +40,7 @@ Result BK_AllocRegion(TMemHandle memory, BK_Point left_top, BK_Point right_botto
   return 0;
 }
 
-void BK_FreeRegion(TMemHandle memory, MkMask* region) {
+void BK_BrowPlaneFree(TMemHandle memory, MkMask* region) {
   if (region == nullptr) return;
   TMemFree(memory, region->data);
   region->data = nullptr;

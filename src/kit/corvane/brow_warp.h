@@ -10,9 +10,9 @@
 
 // Left and right exchanged; both planes have the same size.
 Result BK_PlaneMirrorCopy(const BK_Plane* source, BK_Plane* destination);
-// A region of zeros. Free it with BK_FreeRegion.
+// A region of zeros. Free it with BK_BrowPlaneFree.
 Result BK_AllocRegion(TMemHandle memory, BK_Point left_top, BK_Point right_bottom, MkMask* out);
-void BK_FreeRegion(TMemHandle memory, MkMask* region);
+void BK_BrowPlaneFree(TMemHandle memory, MkMask* region);
 // A view of the plane's pixels at (0, 0).
 MkMask BK_PlaneToRegion(const BK_Plane* plane);
 // The map (x, y) -> (a x + b y + c, d x + e y + f) that carries from[i] to to[i]. -2 for points on one line.

@@ -54,37 +54,39 @@ Result Fill(TMemHandle memory, const BK_Point* points, int32_t count, uint8_t va
   return BK_FillPolygonMask(memory, region->plane.get(), moved, count, value);
 }
 
-// Takes the region, drawn at 1/scale, away from a mask at 1/k.
-Result Subtract(TMemHandle memory, const Region& region, int64_t scale, BK_Plane* mask, int64_t k, int64_t level) {
-  Box box = region.box;
-  const BK_Plane* pixels = region.plane.get();
-  OwnedPlane resized;
-  if (k != scale) {
-    box = {box.left * scale / k, box.top * scale / k, box.right * scale / k, box.bottom * scale / k};
-    const int64_t width = pixels->width * scale / k, height = pixels->height * scale / k;
-    if (width < 1 || height < 1) return 0;
-    resized = OwnedPlane(memory, width, height);
-    if (!resized) return kErrorNoMemory;
-    if (const Result result = BK_PlaneResizeBilinear(memory, pixels, resized.get()); result != 0) return result;
-    pixels = resized.get();
-  }
+void BK_SubtractMaskScaled(const BK_Plane& region, const Box& box, int64_t level, BK_Plane* mask) {
   const int64_t weight = corvane::LevelWeight(level, 255);
-  const int64_t right = std::min({box.left + pixels->width, mask->width, box.right});
-  const int64_t bottom = std::min({box.top + pixels->height, mask->height, box.bottom});
+  const int64_t right = std::min({box.left + region.width, mask->width, box.right});
+  const int64_t bottom = std::min({box.top + region.height, mask->height, box.bottom});
   for (int64_t y = std::max<int64_t>(box.top, 0); y < bottom; ++y) {
-    const uint8_t* from = pixels->data + (y - box.top) * pixels->pitch - box.left;
+    const uint8_t* from = region.data + (y - box.top) * region.pitch - box.left;
     uint8_t* to = mask->data + y * mask->pitch;
     for (int64_t x = std::max<int64_t>(box.left, 0); x < right; ++x) {
       to[x] = static_cast<uint8_t>(std::max<int64_t>(to[x] - (from[x] * weight >> 8), 0));
     }
   }
+}
+
+// Takes the region, drawn at 1/scale, away from a mask at 1/k.
+Result Subtract(TMemHandle memory, const Region& region, int64_t scale, BK_Plane* mask, int64_t k, int64_t level) {
+  const BK_Plane& drawn = *region.plane;
+  if (k == scale) return BK_SubtractMaskScaled(drawn, region.box, level, mask), 0;
+  const int64_t width = drawn.width * scale / k, height = drawn.height * scale / k;
+  if (width < 1 || height < 1) return 0;
+  OwnedPlane resized(memory, width, height);
+  if (!resized) return kErrorNoMemory;
+  if (const Result result = BK_PlaneResizeBilinear(memory, &drawn, resized.get()); result != 0) return result;
+  const Box& box = region.box;
+  BK_SubtractMaskScaled(*resized,
+                        {box.left * scale / k, box.top * scale / k, box.right * scale / k, box.bottom * scale / k},
+                        level, mask);
   return 0;
 }
 
 // ---- A: the wings of the nose ----
 
 // Leaves of `mask` what is darker than its surroundings.
-Result KeepDarkDetail(TMemHandle memory, const BK_Plane& grey, BK_Plane* mask) {
+Result BK_DarkDetailMask(TMemHandle memory, const BK_Plane& grey, BK_Plane* mask) {
   uint32_t histogram[256] = {};
   int64_t pixels = 0;
   for (int64_t y = 0; y < grey.height; ++y) {
@@ -150,8 +152,8 @@ Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*
   OwnedPlane grey(memory, region.box.Width(), region.box.Height());
   if (!grey || !Allocate(memory, &region)) return kErrorNoMemory;
   Result result = Fill(memory, ring, 2 * kPoints, 255, &region);
-  if (result == 0) result = corvane::CropLuma(image, region.box, kScale, grey.get());
-  if (result == 0) result = KeepDarkDetail(memory, *grey, region.plane.get());
+  if (result == 0) result = corvane::BK_GreyCrop(image, region.box, kScale, grey.get());
+  if (result == 0) result = BK_DarkDetailMask(memory, *grey, region.plane.get());
   return result != 0 ? result : Subtract(memory, region, kScale, mask, k, level);
 }
 
@@ -192,7 +194,7 @@ Result ExcludeNose(TMemHandle memory, const BK_Image& image, const float (*landm
   OwnedPlane grey(memory, region.box.Width(), region.box.Height());
   if (!grey || !Allocate(memory, &region)) return kErrorNoMemory;
   Result result = Fill(memory, polygon, kPoints, 180, &region);
-  if (result == 0) result = corvane::CropLuma(image, region.box, k, grey.get());
+  if (result == 0) result = corvane::BK_GreyCrop(image, region.box, k, grey.get());
   const int64_t radius = std::clamp<int64_t>((grey->width + grey->height) / 40, 2, 64);
   if (result == 0) result = corvane::FollowEdges(memory, *grey, region.plane.get(), radius, 1, 800.0f);
   return result != 0 ? result : Subtract(memory, region, k, mask, k, level);
@@ -204,8 +206,8 @@ constexpr int kJawPoints = 17;
 constexpr int64_t kJawScale = 4;
 
 // A band along the jaw, its width in proportion to the distance of the points. Returns its box with some room.
-Box JawBand(const float (*landmarks)[2], int64_t width, int64_t height, float breadth,
-            BK_Point outline[2 * (kJawPoints - 1)]) {
+Box BK_ContourBand(const float (*landmarks)[2], int64_t width, int64_t height, float breadth,
+                   BK_Point outline[2 * (kJawPoints - 1)]) {
   Box outer;
   for (int i = 0; i + 1 < kJawPoints; ++i) {
     const Vector a = Landmark(landmarks, 10 + i), b = Landmark(landmarks, 11 + i);
@@ -240,8 +242,8 @@ Result ExcludeJaw(TMemHandle memory, const BK_Image& image, const float (*landma
   if (width < 1 || height < 1) return 0;
   BK_Point broad[kOutline], narrow[kOutline];
   Region region;
-  region.box = JawBand(landmarks, width, height, 2.4f, broad);
-  const Box inner = JawBand(landmarks, width, height, 1.0f, narrow);
+  region.box = BK_ContourBand(landmarks, width, height, 2.4f, broad);
+  const Box inner = BK_ContourBand(landmarks, width, height, 1.0f, narrow);
   region.box.Add(inner.left, inner.top);
   region.box.Add(inner.right, inner.bottom);
   if (region.box.IsEmpty()) return 0;
@@ -250,7 +252,7 @@ Result ExcludeJaw(TMemHandle memory, const BK_Image& image, const float (*landma
   if (!grey || !Allocate(memory, &region)) return kErrorNoMemory;
   Result result = Fill(memory, broad, kOutline, 255, &region);
   if (result == 0) result = Fill(memory, narrow, kOutline, 255, &region);
-  if (result == 0) result = corvane::CropLuma(image, region.box, kJawScale, grey.get());
+  if (result == 0) result = corvane::BK_GreyCrop(image, region.box, kJawScale, grey.get());
   const int64_t radius = std::clamp<int64_t>((grey->width + grey->height) / 40, 1, 12);
   if (result == 0) result = corvane::FollowEdges(memory, *grey, region.plane.get(), radius, 1, 500.0f);
   return result != 0 ? result : Subtract(memory, region, kJawScale, mask, k, level);

@@ -110,7 +110,7 @@ Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBl
   }
   BK_PlaneFill(band.mask.get(), 0);
   Result result = BK_FillPolygonMask(memory, band.mask.get(), moved.get(), static_cast<int32_t>(moved.size()), 250);
-  if (result == 0) result = CropLuma(image, window, 1, band.luma.get());
+  if (result == 0) result = BK_GreyCrop(image, window, 1, band.luma.get());
   if (result != 0) return result;
   band.mask->rect = {static_cast<int32_t>(window.left), static_cast<int32_t>(window.top),
                      static_cast<int32_t>(window.right), static_cast<int32_t>(window.bottom)};

@@ -23,7 +23,7 @@ Result MeasureBrightness(TMemHandle memory, const BK_Image& image, const corvane
   if (box.IsEmpty()) return 0;
   OwnedPlane luma(memory, box.Width(), box.Height());
   if (!luma) return kErrorNoMemory;
-  if (const Result result = corvane::CropLuma(image, box, step, luma.get()); result != 0) return result;
+  if (const Result result = corvane::BK_GreyCrop(image, box, step, luma.get()); result != 0) return result;
   uint64_t histogram[256] = {}, total = 0;
   for (int64_t y = 0; y < luma->height; ++y) {
     const uint8_t* row = luma->data + y * luma->pitch;
@@ -48,7 +48,7 @@ Result MeasureBrightness(TMemHandle memory, const BK_Image& image, const corvane
   return 0;
 }
 
-Result RectBrightness(TMemHandle memory, const BK_Image& image, const int32_t rect[4], uint32_t* out) {
+Result BK_RectBrightness(TMemHandle memory, const BK_Image& image, const int32_t rect[4], uint32_t* out) {
   const int64_t step = SampleStep(image);
   corvane::Box box;
   box.left = std::max(rect[0], 0) / step;
@@ -58,7 +58,7 @@ Result RectBrightness(TMemHandle memory, const BK_Image& image, const int32_t re
   return MeasureBrightness(memory, image, box, step, nullptr, out);
 }
 
-Result ContourBrightness(TMemHandle memory, const BK_Image& image, const float (*landmarks)[2], uint32_t* out) {
+Result BK_PolygonBrightness(TMemHandle memory, const BK_Image& image, const float (*landmarks)[2], uint32_t* out) {
   constexpr int kContour = 37;
   const int64_t step = SampleStep(image);
   OwnedPlane inside(memory, image.width / step, image.height / step);
@@ -86,10 +86,10 @@ Result BK_EstimateFaceBrightness(TMemHandle memory, const BK_Image* image, const
   const int64_t face = faces != nullptr ? std::max<int64_t>(corvane::LargestFace(faces->rects, faces->count), 0) : 0;
   if (faces == nullptr || faces->rects == nullptr || faces->count < 1) {
     const int32_t whole[4] = {0, 0, image->width, image->height};
-    return RectBrightness(memory, *image, whole, out);
+    return BK_RectBrightness(memory, *image, whole, out);
   }
   if (faces->landmarks != nullptr && faces->landmarks[face].count == corvane::kLandmarks) {
-    return ContourBrightness(memory, *image, faces->landmarks[face].points, out);
+    return BK_PolygonBrightness(memory, *image, faces->landmarks[face].points, out);
   }
-  return RectBrightness(memory, *image, faces->rects[face], out);
+  return BK_RectBrightness(memory, *image, faces->rects[face], out);
 }

@@ -42,6 +42,7 @@ struct Work {
   }
 };
 
+// False when the face is too small for a grid.
 bool TakeSamples(const Work& work, BK_SampleList* samples) {
   const int64_t step_x = (work.x.end - work.x.begin + 15) / 16, step_y = (work.y.end - work.y.begin + 15) / 16;
   if (step_x < 1 || step_y < 1) return false;
@@ -60,7 +61,7 @@ bool TakeSamples(const Work& work, BK_SampleList* samples) {
       samples->colours[samples->count++] = colour;
     }
   }
-  return samples->count > 0;
+  return true;
 }
 
 // Mean colour, without the brightest samples when there are others.
@@ -197,9 +198,10 @@ Result BK_SkinMaskFromFaceColour(TMemHandle memory, const BK_Image* image, const
     BK_DownscaleImage(&crop, small.get(), scale_x, scale_y);
     work.image = small.get();
 
-    any_face = true;
     BK_SampleList samples = {positions.get(), colours.get(), 0};
     if (!TakeSamples(work, &samples)) continue;
+    any_face = true;
+    if (samples.count == 0) continue;
     any_sample = true;
     const uint32_t reference = MeanColour(samples);
     if (points != nullptr && points[i].count == 95) {

@@ -34,7 +34,8 @@ MkMask Clip(const MkMask& source, int64_t right, int64_t bottom) {
 }
 
 // A copy with room for `margin` pixels around the region, inside a picture of the given size.
-bool Pad(TMemHandle memory, const MkMask& source, int32_t margin, int64_t width, int64_t height, OwnedRegion* out) {
+bool BK_PadRegion(TMemHandle memory, const MkMask& source, int32_t margin, int64_t width, int64_t height,
+                  OwnedRegion* out) {
   *out = {};
   const MkMask inner = Clip(source, width, height);
   if (IsEmpty(inner)) return true;
@@ -52,7 +53,7 @@ bool Pad(TMemHandle memory, const MkMask& source, int32_t margin, int64_t width,
   return true;
 }
 
-Result Smooth(TMemHandle memory, const MkMask& region) {
+Result BK_SmoothRegion(TMemHandle memory, const MkMask& region) {
   const int32_t width = Width(region.rect), height = Height(region.rect);
   const int32_t pitch = static_cast<int32_t>(region.pitch);
   if (const Result result = BK_BoxMean8(memory, region.data, pitch, width, height, region.data, 8); result != 0) {
@@ -63,7 +64,7 @@ Result Smooth(TMemHandle memory, const MkMask& region) {
 }
 
 // Takes every k-th pixel of the region away from a mask at 1/k.
-void SubtractScaled(const MkMask& region, int64_t k, int64_t level, BK_Plane* mask) {
+void BK_SubtractRegionScaled(const MkMask& region, int64_t k, int64_t level, BK_Plane* mask) {
   const int64_t weight = LevelWeight(level, 255);
   const int64_t left = region.rect.left / k, top = region.rect.top / k;
   const int64_t right = std::min(region.rect.right / k, mask->width);
@@ -79,7 +80,7 @@ void SubtractScaled(const MkMask& region, int64_t k, int64_t level, BK_Plane* ma
 }
 
 // Takes the region away from a mask at 1/k with an edge that grows with the region.
-Result SubtractSoft(TMemHandle memory, const MkMask& region, int64_t k, int64_t level, BK_Plane* mask) {
+Result BK_SubtractRegionSoft(TMemHandle memory, const MkMask& region, int64_t k, int64_t level, BK_Plane* mask) {
   constexpr int64_t kMargin = 24;
   if (level < 1 || IsEmpty(region)) return 0;
   const int64_t left = region.rect.left / k, right = std::min(region.rect.right / k, mask->width);
@@ -120,7 +121,7 @@ Result SubtractSoft(TMemHandle memory, const MkMask& region, int64_t k, int64_t 
 // ---- Soft lines ----
 
 // Five pixels thick. Points are at full size.
-void DrawThickLine(BK_Plane* plane, BK_Point a, BK_Point b, int64_t k, uint8_t value) {
+void BK_DrawThickLine(BK_Plane* plane, BK_Point a, BK_Point b, int64_t k, uint8_t value) {
   if (plane->width < 5 || plane->height < 5) return;
   int64_t from[2] = {std::clamp<int64_t>(a.x / k, 2, plane->width - 3),
                      std::clamp<int64_t>(a.y / k, 2, plane->height - 3)};
@@ -139,13 +140,13 @@ void DrawThickLine(BK_Plane* plane, BK_Point a, BK_Point b, int64_t k, uint8_t v
   }
 }
 
-Result SubtractSoftLine(TMemHandle memory, BK_Plane* mask, BK_Point a, BK_Point b, int64_t k, int64_t value) {
+Result BK_SubtractSoftLine(TMemHandle memory, BK_Plane* mask, BK_Point a, BK_Point b, int64_t k, int64_t value) {
   if (value < 1) return 0;
   OwnedPlane line(memory, mask->width, mask->height);
   if (!line) return kErrorNoMemory;
   BK_PlaneFill(line.get(), 0);
   line->rect = {0, 0, static_cast<int32_t>(line->width), static_cast<int32_t>(line->height)};
-  DrawThickLine(line.get(), a, b, k, static_cast<uint8_t>(std::min<int64_t>(value, 255)));
+  BK_DrawThickLine(line.get(), a, b, k, static_cast<uint8_t>(std::min<int64_t>(value, 255)));
   line->rect = BK_BoundingRectNotValue(line.get(), 0);
   if (line->rect.left >= line->rect.right || line->rect.top >= line->rect.bottom) return 0;
   const Result result = BK_SmoothMaskRect(memory, line.get(), line.get(), 8);
@@ -157,7 +158,7 @@ Result SubtractSoftLine(TMemHandle memory, BK_Plane* mask, BK_Point a, BK_Point 
 
 // A copy, since the engine forgets its masks with the next face. Parts left of or above the picture are never used.
 bool Keep(TMemHandle memory, const MkMask& drawn, OwnedRegion* out) {
-  return Pad(memory, drawn, 0, INT32_MAX, INT32_MAX, out);
+  return BK_PadRegion(memory, drawn, 0, INT32_MAX, INT32_MAX, out);
 }
 
 Result DrawEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegions* regions) {
@@ -188,14 +189,14 @@ Result CutEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegions
     if (eye.soft_width != width || eye.soft_height != height) {
       eye.soft_width = -1;
       const MkMask visible = Clip(eye.drawn.mask, width - 1, height - 1);
-      if (!Pad(context->mem_mgr, visible, 16, width, height, &eye.soft)) return kErrorNoMemory;
+      if (!BK_PadRegion(context->mem_mgr, visible, 16, width, height, &eye.soft)) return kErrorNoMemory;
       if (!IsEmpty(eye.soft.mask)) {
-        if (const Result result = Smooth(context->mem_mgr, eye.soft.mask); result != 0) return result;
+        if (const Result result = BK_SmoothRegion(context->mem_mgr, eye.soft.mask); result != 0) return result;
       }
       eye.soft_width = width;
       eye.soft_height = height;
     }
-    if (!IsEmpty(eye.soft.mask)) SubtractScaled(eye.soft.mask, k, level, mask);
+    if (!IsEmpty(eye.soft.mask)) BK_SubtractRegionScaled(eye.soft.mask, k, level, mask);
   }
   return 0;
 }
@@ -220,7 +221,7 @@ Result CutMouth(CorvaneContext* context, const float (*landmarks)[2], FaceRegion
   }
   const MkMask visible =
       Clip(regions->mouth[halved].mask, mask->width * k / drawn_scale - 1, mask->height * k / drawn_scale - 1);
-  return SubtractSoft(context->mem_mgr, visible, k / drawn_scale, level, mask);
+  return BK_SubtractRegionSoft(context->mem_mgr, visible, k / drawn_scale, level, mask);
 }
 
 // ---- Every face ----
@@ -228,12 +229,12 @@ Result CutMouth(CorvaneContext* context, const float (*landmarks)[2], FaceRegion
 enum class Kind { kEyes, kMouth };
 
 Result CutLines(TMemHandle memory, const BK_FacePoints95& face, Kind kind, BK_Plane* mask, int64_t k, int64_t level) {
-  if (kind == Kind::kMouth) return SubtractSoftLine(memory, mask, face.points[75], face.points[81], k, 255);
-  const Result result = SubtractSoftLine(memory, mask, face.points[39], face.points[45], k, level);
-  return result != 0 ? result : SubtractSoftLine(memory, mask, face.points[51], face.points[57], k, level);
+  if (kind == Kind::kMouth) return BK_SubtractSoftLine(memory, mask, face.points[75], face.points[81], k, 255);
+  const Result result = BK_SubtractSoftLine(memory, mask, face.points[39], face.points[45], k, level);
+  return result != 0 ? result : BK_SubtractSoftLine(memory, mask, face.points[51], face.points[57], k, level);
 }
 
-Result CutRegions(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind, const int64_t* levels) {
+Result Corvane_FaceRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind, const int64_t* levels) {
   if (context == nullptr || mask == nullptr || k < 1) return kErrorInvalidArgument;
   if (context->face_count < 1) return context->mode & corvane::kFacelessModes ? 0 : kErrorNoFaceForMasks;
   if (context->face_landmarks == nullptr) return 0;
@@ -261,11 +262,11 @@ Result CutRegions(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind,
 }  // namespace
 
 Result Corvane_EyeRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k, const int64_t* levels) {
-  return CutRegions(context, mask, k, Kind::kEyes, levels);
+  return Corvane_FaceRegionMask(context, mask, k, Kind::kEyes, levels);
 }
 
 Result Corvane_MouthRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k, const int64_t* levels) {
-  return CutRegions(context, mask, k, Kind::kMouth, levels);
+  return Corvane_FaceRegionMask(context, mask, k, Kind::kMouth, levels);
 }
 
 void BK_ToFacePoints95(const float (*landmarks)[2], BK_FacePoints95* out) {

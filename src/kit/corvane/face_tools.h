@@ -30,8 +30,8 @@ struct BareSkinRule {
 };
 // Turns a skin mask into 255 on the surest skin of one face, without brows, eyes, nostrils and mouth, and 0 elsewhere.
 // Where a fifth of the face is no skin at all, the whole mask becomes 255. `points` are pixels of the picture.
-Result KeepBareSkin(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
-                    BK_Plane* mask);
+Result BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
+                         BK_Plane* mask);
 
 // Mean colour (Y << 16 | U << 8 | V) of every scale-th pixel inside `rect` whose mask value is at least `least`;
 // 0x8C6F96 when there is none. kErrorInvalidArgument when nothing of the rectangle lies in the picture.

@@ -3,7 +3,7 @@
 #include "kit/guided_filter.h"
 #include "kit/layout.h"
 
-Result corvane::CropLuma(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey) {
+Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey) {
   const kit::Pixels pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return kErrorUnsupportedFormat;
   const kit::Layout& layout = *pixels.layout;

@@ -25,7 +25,7 @@ struct Box {
 
 // Every step-th luma sample of the box, which is given in samples. RGB pictures give the mean of their channels.
 // `grey` has the box's size.
-Result CropLuma(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey);
+Result BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey);
 
 // Guided filter of `mask`, in place.
 Result FollowEdges(TMemHandle memory, const BK_Plane& guide, BK_Plane* mask, int64_t radius, int64_t subsample,

@@ -145,11 +145,11 @@ Result Corvane_MeasureBrightness(CorvaneContext* context, const EngineImage* ima
   BK_NormalizeImage(&frame);
   uint32_t histogram[256];
   if (const Result result = BK_ImageHistogram(&frame, histogram); result != 0) return result;
-  uint32_t total = 0;
+  uint64_t total = 0;
   for (const uint32_t count : histogram) total += count;
   // The luma below which a thousandth of the picture lies.
   int64_t darkest = 0;
-  uint32_t below = 0;
+  uint64_t below = 0;
   for (int64_t i = 0; i < 256; ++i) {
     below += histogram[i];
     if (below * 1000 > total) {

@@ -159,8 +159,8 @@ Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Pl
 
 }  // namespace
 
-Result corvane::KeepBareSkin(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
-                             BK_Plane* mask) {
+Result corvane::BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
+                                  BK_Plane* mask) {
   OwnedPlane region(memory, mask->width, mask->height);
   if (!region) return kErrorNoMemory;
   BK_Point scaled[95];
@@ -260,6 +260,7 @@ Result Corvane_SkinToneColour(CorvaneContext* context, const BK_Image* image, ui
   BK_PlaneCopy(&context->skin_mask, skin.get());
   BK_FacePoints95 points;
   BK_ToFacePoints95(landmarks, &points);
-  const Result result = corvane::KeepBareSkin(context->mem_mgr, points.points, context->work_scale, {}, skin.get());
+  const Result result =
+      corvane::BK_FaceSkinRegion(context->mem_mgr, points.points, context->work_scale, {}, skin.get());
   return result != 0 ? result : Corvane_FaceMaskColour(context, image, skin.get(), colour, face, nullptr);
 }
