@@ -4,6 +4,9 @@
 
 #include "kit/corvane/store.h"
 #include "stage.h"
+#ifdef BELVISTA_PHOTOS
+#include "tools/common/picture.h"
+#endif
 
 namespace {
 
@@ -84,9 +87,9 @@ std::pair<double, double> Coverage(const Stage& stage) {
           static_cast<double>(outside_hit) / static_cast<double>(outside)};
 }
 
-TEST(Corvane, FindsTheSkinOfADrawnFace) {
+TEST(Corvane, FindsTheSkinOfADrawnFaceByColour) {
   for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420}) {
-    for (const uint64_t mode : {0x100010, 0x10, 0x110010}) {
+    for (const uint64_t mode : {0x10, 0x110010}) {
       Stage stage(OneFace(), format, mode);
       ASSERT_EQ(stage.Prepare(), 0) << std::hex << format << " " << mode;
       const auto [inside, outside] = Coverage(stage);
@@ -95,6 +98,34 @@ TEST(Corvane, FindsTheSkinOfADrawnFace) {
     }
   }
 }
+
+#ifdef BELVISTA_PHOTOS
+// The network knows people, not drawings.
+TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
+  Picture portrait, outlined;
+  ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/portrait.png", &portrait));
+  ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/skin.png", &outlined));
+  DrawnPicture picture(portrait.width, portrait.height);
+  picture.bgr = portrait.bgr;
+  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV}) {
+    Stage stage(picture, format, 0x100010);
+    ASSERT_EQ(stage.Prepare(), 0);
+    const BK_Plane& mask = stage.context->skin_mask;
+    const int k = static_cast<int>(stage.context->work_scale);
+    int skin = 0, found = 0, rest = 0, wrong = 0;
+    for (int y = 0; y < mask.height; ++y) {
+      for (int x = 0; x < mask.width; ++x) {
+        const bool hit = mask.data[y * mask.pitch + x] >= 128;
+        const bool is_skin = *outlined.at(x * k, y * k) > 127;
+        (is_skin ? skin : rest) += 1;
+        (is_skin ? found : wrong) += hit;
+      }
+    }
+    EXPECT_GT(found, 0.8 * skin) << found << " of " << skin;
+    EXPECT_LT(wrong, 0.02 * rest) << wrong << " of " << rest;
+  }
+}
+#endif
 
 TEST(Corvane, KeepsTheCodeOfAFailedMask) {
   // Neither the network nor the colour table takes a grey picture.
