@@ -1,7 +1,5 @@
 #include "tools/gallery/engine_run.h"
 
-#include <algorithm>
-#include <cmath>
 #include <fstream>
 #include <iterator>
 
@@ -23,33 +21,10 @@ void Listen(const char* text) {
 }  // namespace
 
 EngineRun::EngineRun(const Task& task) : task_(task) {
-  if (!task.find_faces) faces_ = task.faces;
   Nimbrel_SetTimeCallback(Belvista_NowMs);
   if (Nimbrel_Create(nullptr, &engine_, nullptr, 0) != 0) {
     problem_ = "no memory for the engine";
     return;
-  }
-  if (task.find_faces) {
-    const std::unique_ptr<FaceAnalysis> analysis = MakeFaceAnalysis();
-    Picture photo = task.photo;
-    const int32_t result = analysis->Start();
-    if (result == 0) analysis->Find(DescOf(&photo), 0, &found_);
-    if (result != 0 || found_.faces.count == 0)
-      problem_ = task.name + ": no face found, result " + std::to_string(result);
-    for (int i = 0; i < found_.faces.count; ++i) {
-      GalleryFace face;
-      std::copy_n(*found_.points[i], 2 * 154, *face.points);
-      face.box = found_.faces.rect[i];
-      face.roll = static_cast<int>(found_.faces.roll[i]);
-      faces_.push_back(face);
-    }
-  } else {
-    found_.faces.count = std::min<int64_t>(static_cast<int64_t>(faces_.size()), 10);
-    for (int i = 0; i < found_.faces.count; ++i) {
-      found_.faces.rect[i] = faces_[i].box;
-      found_.faces.roll[i] = faces_[i].roll;
-      std::copy_n(*faces_[i].points, 2 * 154, *found_.points[i]);
-    }
   }
   if (task.look.empty()) return;
   std::ifstream file(task.look, std::ios::binary);
@@ -83,8 +58,8 @@ Picture EngineRun::Retouch(const FeatureSettings& settings) {
   imgconv::CopyRows(before, after);
 
   LandmarkSet landmarks[10];
-  for (int i = 0; i < 10; ++i) landmarks[i] = {found_.points[i], 154, found_.hidden[i]};
-  Nimbrel_PrepareFrame(engine_, &after, &found_.faces, landmarks, nullptr, nullptr, nullptr,
+  for (int i = 0; i < 10; ++i) landmarks[i] = {task_.found.points[i], 154, task_.found.hidden[i]};
+  Nimbrel_PrepareFrame(engine_, &after, &task_.found.faces, landmarks, nullptr, nullptr, nullptr,
                        task_.video ? kFrameVideoStill : kFrameStill);
   Nimbrel_SetLogCallback(Listen);
   Nimbrel_ApplyFeatures(engine_, &after, &settings, &after, nullptr, nullptr);

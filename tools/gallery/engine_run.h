@@ -11,14 +11,12 @@
 
 class EngineRun {
  public:
-  // Takes the task's faces, or finds them.
   explicit EngineRun(const Task& task);
   ~EngineRun() { Nimbrel_Destroy(engine_); }
   EngineRun(const EngineRun&) = delete;
   EngineRun& operator=(const EngineRun&) = delete;
 
   const std::string& problem() const { return problem_; }  // empty: ready
-  const std::vector<GalleryFace>& faces() const { return faces_; }
   const EngineContext& engine() const { return *engine_; }
 
   // Colours, materials and textures as the look file or the engine has them, every feature off.
@@ -31,8 +29,6 @@ class EngineRun {
  private:
   const Task& task_;
   EngineContext* engine_ = nullptr;
-  FaceFindings found_;
-  std::vector<GalleryFace> faces_;
   FeatureSettings look_ = {};
   std::string problem_;
   Bridge bridge_;

@@ -90,7 +90,7 @@ int Show(EngineRun* run, const Task& task, const std::vector<Feature>& features,
       labels.push_back("change x 8");
     }
     sheet.Heading(feature.name() + (missing ? ": not there" : "") + (task.video ? " (video)" : ""));
-    for (const GalleryFace& face : run->faces())
+    for (const GalleryFace& face : task.faces)
       for (const Region& region : RegionsOf(task.photo, face)) {
         std::vector<Tile> tiles;
         for (size_t i = 0; i < pictures.size(); ++i)
@@ -120,7 +120,7 @@ int ShowPoints(EngineRun* run, const Task& task) {
     sheet.Heading("face " + std::to_string(i) + ": " + std::to_string(engine.tracked_landmarks[i].count) +
                   " points, roll " + std::to_string(engine.face_roll[i]));
     std::vector<Tile> tiles;
-    for (Region region : RegionsOf(task.photo, run->faces()[static_cast<size_t>(i)])) {
+    for (Region region : RegionsOf(task.photo, task.faces[static_cast<size_t>(i)])) {
       region.full_size = true;
       tiles.push_back({Cut(picture, region), region.name});
     }

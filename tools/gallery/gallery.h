@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "api/face_analysis.h"
 #include "belvista/belvista.h"
 #include "tools/common/picture.h"
 
@@ -21,7 +22,7 @@ struct Task {
   std::string name;  // the photo's file name
   Picture photo;     // enlarged already
   std::vector<GalleryFace> faces;
-  bool find_faces = false;         // "auto": no points were given, the library has found the faces itself
+  FaceFindings found;              // the same faces, as the engine takes them
   std::vector<std::string> words;  // what is left of the command line: features, and whatever a subcommand wants
   std::vector<int> levels = {30, 60, 100};
   bool all = false, video = false, points = false;

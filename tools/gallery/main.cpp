@@ -92,20 +92,30 @@ void Measure(GalleryFace* face, int scale) {
 }
 
 // The faces as the library sees them.
-std::string FindFaces(Picture* photo, std::vector<GalleryFace>* faces) {
-  FaceFindings found;
+std::string FindFaces(Task* task) {
+  FaceFindings& found = task->found;
   const std::unique_ptr<FaceAnalysis> analysis = MakeFaceAnalysis();
   const int32_t result = analysis->Start();
   if (result != 0) return "faces cannot be looked for: result " + std::to_string(result);
-  analysis->Find(DescOf(photo), 0, &found);
+  analysis->Find(DescOf(&task->photo), 0, &found);
   for (int i = 0; i < found.faces.count; ++i) {
     GalleryFace face;
     std::copy_n(*found.points[i], 2 * 154, *face.points);
     face.box = found.faces.rect[i];
     face.roll = static_cast<int>(found.faces.roll[i]);
-    faces->push_back(face);
+    task->faces.push_back(face);
   }
-  return faces->empty() ? "no face found" : "";
+  return task->faces.empty() ? "no face found" : "";
+}
+
+void ToFindings(const std::vector<GalleryFace>& faces, FaceFindings* found) {
+  found->faces.count = std::min<int64_t>(static_cast<int64_t>(faces.size()), 10);
+  for (int i = 0; i < found->faces.count; ++i) {
+    const GalleryFace& face = faces[static_cast<size_t>(i)];
+    found->faces.rect[i] = face.box;
+    found->faces.roll[i] = face.roll;
+    std::copy_n(*face.points, 2 * 154, *found->points[i]);
+  }
 }
 
 std::vector<int> ReadLevels(const char* text) {
@@ -180,11 +190,11 @@ int main(int argc, char** argv) {
   std::string problem = ReadPicture(photo, &task.photo);
   if (problem.empty() && points != "auto") problem = ReadPoints(points, &task.faces);
   task.name = photo.substr(photo.find_last_of('/') + 1);
-  task.find_faces = points == "auto";
   if (problem.empty()) {
     task.photo = Enlarge(task.photo, scale);
     for (GalleryFace& face : task.faces) Measure(&face, scale);
-    if (task.find_faces) problem = FindFaces(&task.photo, &task.faces);
+    ToFindings(task.faces, &task.found);
+    if (points == "auto") problem = FindFaces(&task);
   }
   if (!problem.empty()) {
     std::fprintf(stderr, "%s\n", problem.c_str());
