@@ -209,6 +209,17 @@ TEST_P(GpuNumbers, DepthwiseLayersPadThemselves) {
   EXPECT_EQ(RunOne(Writer::map(2, 4, 4), ones, active), nn::Floats(8, 9.0f));
 }
 
+// A description may promise any size.
+TEST_P(GpuNumbers, OutputsFarWiderThanTheirInputEndInZeros) {
+  const auto wide = [](Writer& net, nn::TensorRef x) {
+    net.integer(0), net.counted({2});
+    return net.add(nn::kConv, {1, 1, 1, 1, 1, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0}, {x}, {Writer::map(1, 1, 1500)});
+  };
+  nn::Floats expected(1500);
+  expected[0] = 2, expected[1] = 4;
+  EXPECT_EQ(RunOne(Writer::map(1, 1, 2), {1, 2}, wide), expected);
+}
+
 // The same detector in both dialects finds the same boxes.
 nn::Written Detector(nn::Dialect dialect) {
   Writer net(dialect);

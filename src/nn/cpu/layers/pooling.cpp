@@ -31,7 +31,9 @@ bool Sound(int32_t value) { return value >= 1 && value < kMostSide; }
 
 uint32_t Check(const Layer& layer) {
   const Words k(layer);
-  const bool sound = Sound(k.strideW) && Sound(k.strideH) && Sound(k.kernelW) && Sound(k.kernelH);
+  const auto [least, most] = std::minmax({k.pads.top, k.pads.bottom, k.pads.left, k.pads.right});
+  const bool sound = Sound(k.strideW) && Sound(k.strideH) && Sound(k.kernelW) && Sound(k.kernelH) &&
+                     least > -kMostSide && most < kMostSide;
   return k.global || sound ? 0 : kRavelBadModel;
 }
 
