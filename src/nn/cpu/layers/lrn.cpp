@@ -2,7 +2,6 @@
 // channels or over a square of its own.
 #include <cmath>
 
-#include "nn/cpu/border.h"
 #include "nn/cpu/exp4.h"
 #include "nn/cpu/layers/layers.h"
 
@@ -13,17 +12,22 @@ enum Region { kAcrossChannels, kWithinChannel };  // any other changes nothing
 
 uint32_t Check(const Layer& layer) { return layer.Int(0) >= 1 && layer.Int(0) < kMostSide ? 0 : kRavelBadModel; }
 
-int64_t Bordered(const Tensor& t, int64_t n) { return RoundUp(Times({t.h + n - 1, t.w + n - 1}), 4); }
-
 int64_t Scratch(const Layer& layer) {
   const Tensor& t = *layer.in;
   if (layer.Int(3) == kAcrossChannels) return t.Size() + t.pitch;
-  return layer.Int(3) == kWithinChannel ? t.pitch + Bordered(t, layer.Int(0)) : 0;
+  return layer.Int(3) == kWithinChannel ? t.pitch : 0;
 }
 
 float Power(float base, float exponent, float value) {
   return static_cast<float>(std::pow(static_cast<double>(base), static_cast<double>(exponent)) * value);
 }
+
+// The part of a window of n values around `place` that lies inside.
+struct Inside {
+  int64_t first, end;
+  Inside(int64_t place, int64_t n, int64_t size)
+      : first(std::max<int64_t>(place - n / 2, 0)), end(std::min(place - n / 2 + n, size)) {}
+};
 
 void Across(const Layer& layer) {
   const Tensor& t = *layer.out;
@@ -32,8 +36,9 @@ void Across(const Layer& layer) {
   float *squares = layer.scratch, *sum = squares + t.Size();
   for (int64_t i = 0; i < t.Size(); ++i) squares[i] = t.data[i] * t.data[i];
   for (int64_t c = 0; c < t.c; ++c) {
+    const Inside channels(c, n, t.c);
     std::fill_n(sum, count, 0.0f);
-    for (int64_t k = std::max<int64_t>(c - n / 2, 0); k < std::min<int64_t>(c - n / 2 + n, t.c); ++k)
+    for (int64_t k = channels.first; k < channels.end; ++k)
       for (int64_t i = 0; i < count; ++i) sum[i] += squares[k * t.pitch + i];
     float* plane = t.data + c * t.pitch;
     for (int64_t i = 0; i < fours; ++i) plane[i] *= FastExp(-beta * FastLog(a * sum[i] + 1.0f));
@@ -43,20 +48,19 @@ void Across(const Layer& layer) {
 
 void Within(const Layer& layer) {
   const Tensor& t = *layer.out;
-  const int32_t n = layer.Int(0);
+  const int64_t n = layer.Int(0);
   const float a = layer.Real(1) / (static_cast<float>(n) * static_cast<float>(n)), beta = layer.Real(2);
-  float *squares = layer.scratch, *bordered = squares + t.pitch;
-  const Pads pads = {n / 2, n - 1 - n / 2, n / 2, n - 1 - n / 2, 0, 0.0f};
-  const int64_t width = int64_t{t.w} + n - 1;
+  float* squares = layer.scratch;
   for (int64_t c = 0; c < t.c; ++c) {
     float* plane = t.data + c * t.pitch;
     for (int64_t i = 0; i < t.Plane(); ++i) squares[i] = plane[i] * plane[i];
-    MakeBorder(squares, 1, t.h, t.w, t.pitch, pads, bordered, 0, false);
     for (int64_t y = 0; y < t.h; ++y) {
+      const Inside rows(y, n, t.h);
       for (int64_t x = 0; x < t.w; ++x) {
+        const Inside columns(x, n, t.w);
         float sum = 0.0f;
-        for (int64_t i = 0; i < n; ++i)
-          for (int64_t j = 0; j < n; ++j) sum += bordered[(y + i) * width + x + j];
+        for (int64_t i = rows.first; i < rows.end; ++i)
+          for (int64_t j = columns.first; j < columns.end; ++j) sum += squares[i * t.w + j];
         float& value = plane[y * t.w + x];
         value = Power(a * sum + 1.0f, -beta, value);
       }
