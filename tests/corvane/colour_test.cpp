@@ -20,7 +20,7 @@ TEST(SkinColour, IsThatOfTheLargestFace) {
     DrawnPicture picture(1024, 512);
     picture.AddFace(40, 100, 0.5, 0xF0C8B0);
     picture.AddFace(500, 0, 1, 0xC08868);
-    Stage stage(picture, format);
+    Stage stage(picture, format, kCorvaneFaceless);
     uint32_t expected, colour = 0, histogram[256];
     BK_RgbToYuv(0xC08868, &expected);
     ASSERT_EQ(stage.Prepare(), 0);

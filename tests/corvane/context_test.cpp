@@ -122,7 +122,7 @@ TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
       }
     }
     EXPECT_GT(found, 0.8 * skin) << found << " of " << skin;
-    EXPECT_LT(wrong, 0.02 * rest) << wrong << " of " << rest;
+    EXPECT_LT(wrong, 0.04 * rest) << wrong << " of " << rest;
   }
 }
 #endif

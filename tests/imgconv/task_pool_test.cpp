@@ -148,6 +148,7 @@ int Threads() {
 }
 
 TEST(Contexts, LeaveNothingBehindAndWorkSideBySide) {
+  std::thread([] {}).join();  // the thread sanitiser starts one of its own beside a program's first
   const int threads = Threads();
   const int64_t blocks = platform::LiveHeapBlocks();
   const auto rounds = [](int count, uint32_t seed) {

@@ -141,17 +141,19 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
   return 0;
 }
 
-// mask = min(mask, 255 - brow), the brow at the place that its rectangle names.
-void Exclude(const BK_Plane& brow, BK_Plane* mask) {
-  if (brow.data == nullptr) return;
-  const BK_Rect& rect = brow.rect;
-  const int64_t right = std::min<int64_t>(rect.right, mask->width);
-  const int64_t bottom = std::min<int64_t>(rect.bottom, mask->height);
-  for (int64_t y = std::max(rect.top, 0); y < bottom; ++y) {
-    const uint8_t* from = brow.data + (y - rect.top) * brow.pitch - rect.left;
-    uint8_t* to = mask->data + y * mask->pitch;
-    for (int64_t x = std::max(rect.left, 0); x < right; ++x) {
-      to[x] = std::min(to[x], static_cast<uint8_t>(255 - from[x]));
+// mask = min(mask, 255 - brow) for both brows, each at the place that its rectangle names.
+void BK_ExcludeTwoMasks(const BK_Plane (&brows)[2], BK_Plane* mask) {
+  for (const BK_Plane& brow : brows) {
+    if (brow.data == nullptr) continue;
+    const BK_Rect& rect = brow.rect;
+    const int64_t right = std::min<int64_t>(rect.right, mask->width);
+    const int64_t bottom = std::min<int64_t>(rect.bottom, mask->height);
+    for (int64_t y = std::max(rect.top, 0); y < bottom; ++y) {
+      const uint8_t* from = brow.data + (y - rect.top) * brow.pitch - rect.left;
+      uint8_t* to = mask->data + y * mask->pitch;
+      for (int64_t x = std::max(rect.left, 0); x < right; ++x) {
+        to[x] = std::min(to[x], static_cast<uint8_t>(255 - from[x]));
+      }
     }
   }
 }
@@ -165,12 +167,10 @@ Result ExcludeBrows(CorvaneContext* context, const BK_Image* image, BK_Plane* ma
     BK_Plane brows[2];
     const Result result = Corvane_BrowMasks(context, image, k, &brows[0], &brows[1], i, corvane::LevelOf(levels, i), 1);
     for (BK_Plane& brow : brows) {
-      if (result == 0 && brow.data != nullptr) {
-        for (int n = 0; fuller && n < 2; ++n) BK_MaskCurveUp(&brow);
-        Exclude(brow, mask);
-      }
-      BK_PlaneFree(context->mem_mgr, &brow);
+      for (int n = 0; fuller && brow.data != nullptr && n < 2; ++n) BK_MaskCurveUp(&brow);
     }
+    BK_ExcludeTwoMasks(brows, mask);
+    for (BK_Plane& brow : brows) BK_PlaneFree(context->mem_mgr, &brow);
     if (result == kErrorNoMemory) return result;
     outcome.Add(result);
   }
