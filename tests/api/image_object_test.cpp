@@ -70,7 +70,7 @@ constexpr FormatCase kFormats[] = {
     {0xe01, Expected::kRefused},   {0x0, Expected::kRefused},     {0x1234, Expected::kRefused},
 };
 
-TEST(ImageObject, EveryFormatComesBackUntouchedWhenNothingWasRetouched) {
+TEST(ImageObjectSlow, EveryFormatComesBackUntouchedWhenNothingWasRetouched) {
   for (const bool face : {false, true}) {
     const FaceFindings found = face ? QuietFace() : FaceFindings();
     const Object object = Make(&found);
@@ -176,7 +176,7 @@ TEST(ImageObject, CopiesWhatIsTooLarge) {
   EXPECT_TRUE(destination.Pixels() == source.Pixels());
 }
 
-TEST(ImageObject, WritesIntoAPictureOfAnotherFormat) {
+TEST(ImageObjectSlow, WritesIntoAPictureOfAnotherFormat) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);
   for (const FormatCase& from : kFormats)

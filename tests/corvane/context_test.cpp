@@ -134,7 +134,7 @@ TEST(Corvane, KeepsTheCodeOfAFailedMask) {
   EXPECT_EQ(Corvane_PrepareMasks(stage.context, nullptr, nullptr, nullptr, nullptr), kErrorUnsupportedFormat);
 }
 
-TEST(Corvane, SurvivesEveryFailedAllocation) {
+TEST(CorvaneSlow, SurvivesEveryFailedAllocation) {
   Stage stage(OneFace(0.5));
   ASSERT_EQ(stage.Prepare(), 0);
   OwnedPlane mask = stage.FullMask(2);

@@ -12,7 +12,8 @@
 #include "kit/mask.h"
 #include "kit/resize.h"
 
-inline constexpr uint64_t kStillMode = 0x100010, kVideoMode = 0x110010;
+// Stills find their skin by colour here: the network knows photos, not drawn faces.
+inline constexpr uint64_t kStillMode = kCorvaneFaceless, kVideoMode = 0x110010;
 
 struct SceneFace {
   std::array<int32_t, 4> rect;
