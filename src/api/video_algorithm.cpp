@@ -10,6 +10,7 @@ namespace {
 
 constexpr int32_t kSupported[] = {FEATURE_SKIN_SMOOTHING, FEATURE_SKIN_TONE_BRIGHTNESS};
 
+// Shared, since frames on their way may still read an older one.
 bool Keep(const uint8_t* buffer, int32_t size, std::shared_ptr<const MemBlock<uint8_t>>* kept) {
   MemBlock<uint8_t> copy(nullptr, size);
   if (!copy) return false;
@@ -39,6 +40,8 @@ int32_t Belvista_Video_Algorithm_Imp::Uninit() {
   const int32_t result = pipeline_.Stop();
   Nimbrel_Destroy(engine_);
   engine_ = nullptr;
+  std::lock_guard settings_lock(settings_mutex_);
+  configuration_.reset();
   return result;
 }
 
