@@ -45,7 +45,7 @@ TEST(SkinColour, HasAValueWithoutSkin) {
 
   empty.rects.push_back({-50, -50, 100, 100});
   empty.points.push_back({});
-  Stage blue(empty);
+  Stage blue(empty, BK_FMT_NV21, 0x10);
   blue.landmarks[0].count = 0;
   ASSERT_EQ(blue.Prepare(), 0);
   EXPECT_EQ(Corvane_EstimateSkinColour(blue.context, blue.frame.get(), &colour, nullptr), 0);

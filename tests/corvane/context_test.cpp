@@ -3,12 +3,27 @@
 #include <algorithm>
 
 #include "kit/corvane/store.h"
+#include "nn/gpu/picture_net.h"
 #include "stage.h"
 #ifdef BELVISTA_PHOTOS
 #include "tools/common/picture.h"
 #endif
 
 namespace {
+
+// While it lives, the network sees skin in the picture's left half only.
+struct LeftMarked {
+  LeftMarked() { nn::SetPictureNetDouble(Mark); }
+  ~LeftMarked() { nn::SetPictureNetDouble(nullptr); }
+  LeftMarked(const LeftMarked&) = delete;
+
+  static Result Mark(int32_t width, int32_t height, const uint8_t* const*, float* out) {
+    for (int64_t i = 0; i < int64_t{width} * height; ++i) {
+      out[i + int64_t{width} * height] = i % width < width / 2 ? 1.0f : -1.0f;
+    }
+    return 0;
+  }
+};
 
 TEST(Corvane, ChoosesTheWorkScaleBySize) {
   const struct {
@@ -70,14 +85,13 @@ TEST(Corvane, NeedsFacesUnlessTheModeSaysOtherwise) {
   EXPECT_EQ(faceless.context->skin_mask.rect.right, 160);
 }
 
-// Share of the pixels inside and outside the drawn ellipse that the mask covers at least by half.
-std::pair<double, double> Coverage(const Stage& stage) {
+// Share of the pixels inside and outside a face's drawn ellipse that the mask covers at least by half.
+std::pair<double, double> Coverage(const Stage& stage, const BK_Plane& mask, size_t face = 0) {
   int64_t inside = 0, inside_hit = 0, outside = 0, outside_hit = 0;
-  const BK_Plane& mask = stage.context->skin_mask;
   const int64_t k = stage.context->work_scale;
   for (int64_t y = 0; y < mask.height; ++y) {
     for (int64_t x = 0; x < mask.width; ++x) {
-      const bool skin = stage.drawn.skin[0].Contains(static_cast<double>(x * k), static_cast<double>(y * k));
+      const bool skin = stage.drawn.skin[face].Contains(static_cast<double>(x * k), static_cast<double>(y * k));
       const bool hit = mask.data[y * mask.pitch + x] >= 128;
       (skin ? inside : outside) += 1;
       (skin ? inside_hit : outside_hit) += hit;
@@ -92,9 +106,30 @@ TEST(Corvane, FindsTheSkinOfADrawnFaceByColour) {
     for (const uint64_t mode : {0x10, 0x110010}) {
       Stage stage(OneFace(), format, mode);
       ASSERT_EQ(stage.Prepare(), 0) << std::hex << format << " " << mode;
-      const auto [inside, outside] = Coverage(stage);
+      const auto [inside, outside] = Coverage(stage, stage.context->skin_mask);
       EXPECT_GT(inside, 0.9) << std::hex << format << " " << mode;
       EXPECT_LT(outside, 0.02) << std::hex << format << " " << mode;
+    }
+  }
+}
+
+TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
+  DrawnPicture picture(640, 320);
+  for (const int left : {0, 320}) picture.AddFace(left, 0, 0.625);
+  const LeftMarked network;
+  for (const bool with_points : {true, false}) {
+    Stage stage(picture), nobody(picture);
+    nobody.landmarks.clear();
+    if (!with_points) stage.landmarks.assign(2, {});
+    ASSERT_EQ(stage.Prepare(), 0);
+    ASSERT_EQ(nobody.Prepare(), 0);
+    const BK_Plane &mask = stage.context->net_mask, &raw = nobody.context->net_mask;
+    EXPECT_LT(Coverage(nobody, raw, 1).first, 0.01);
+    EXPECT_GT(Coverage(stage, mask, 1).first, 0.8) << with_points;
+    EXPECT_GT(Coverage(stage, stage.context->skin_mask, 1).first, 0.8) << with_points;
+    // The other face keeps what the network gave it.
+    for (int64_t y = 0; y < mask.height; ++y) {
+      ASSERT_TRUE(std::equal(mask.data + y * mask.pitch, mask.data + y * mask.pitch + 150, raw.data + y * raw.pitch));
     }
   }
 }
@@ -135,6 +170,7 @@ TEST(Corvane, KeepsTheCodeOfAFailedMask) {
 }
 
 TEST(CorvaneSlow, SurvivesEveryFailedAllocation) {
+  const LeftMarked network;  // half a face is too little: its mask by faces is made too
   Stage stage(OneFace(0.5));
   ASSERT_EQ(stage.Prepare(), 0);
   OwnedPlane mask = stage.FullMask(2);

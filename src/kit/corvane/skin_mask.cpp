@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kit/corvane/corvane.h"
+#include "kit/corvane/face_tools.h"
 #include "kit/corvane/outcome.h"
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
@@ -137,15 +138,85 @@ Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage
   return outcome.result();
 }
 
-// The network's mask with its edges drawn towards the picture's. Falls back to the colour table.
-Result SegmentedMask(TMemHandle memory, const BK_Image& image, const int64_t* rolls, int64_t count, BK_Plane* raw,
-                     BK_Plane* mask, SkinSegHandle** segmentation) {
-  Result result = BK_SkinMaskByCnn(memory, &image, rolls, count, raw, segmentation);
-  if (result != 0) {
-    __android_log_print(ANDROID_LOG_WARN, kLogTag, "segmentation failed: %d; skin by colour", static_cast<int>(result));
-    result = BK_SkinMaskByColour(memory, nullptr, &image, raw);
+struct FaceSet {
+  const int32_t (*rects)[4];
+  int64_t count;
+  const int64_t* rolls;           // may be null
+  const BK_FacePoints95* points;  // may be null
+};
+
+// How much of a face's bare skin `mask` marks, 0 to 1: of what lies inside the jaw without brows, eyes, nostrils and
+// mouth, or without landmarks of the rectangle's middle. 1 when there is nothing to look at.
+Result MarkedShare(TMemHandle memory, const int32_t rect[4], const BK_FacePoints95* points, int64_t scale,
+                   const BK_Plane& mask, double* share) {
+  *share = 1;
+  const bool outlined = points != nullptr && points->count == 95;
+  const int64_t inset_x = outlined ? 0 : (int64_t{rect[2]} - rect[0]) / 4;
+  const int64_t inset_y = outlined ? 0 : (int64_t{rect[3]} - rect[1]) / 4;
+  BK_Rect box = {static_cast<int32_t>((rect[0] + inset_x) / scale), static_cast<int32_t>((rect[1] + inset_y) / scale),
+                 static_cast<int32_t>((rect[2] - inset_x) / scale), static_cast<int32_t>((rect[3] - inset_y) / scale)};
+  BK_RectClip(&box, 0, 0, static_cast<int32_t>(mask.width), static_cast<int32_t>(mask.height));
+  if (BK_RectIsEmpty(box)) return 0;
+  OwnedPlane skin(memory, box.right - box.left, box.bottom - box.top);
+  if (!skin) return kErrorNoMemory;
+  BK_PlaneFill(skin.get(), 255);
+  if (outlined) {
+    BK_Point moved[95];
+    std::transform(points->points, points->points + 95, moved, [&](const BK_Point& point) -> BK_Point {
+      return {static_cast<int32_t>(point.x - box.left * scale), static_cast<int32_t>(point.y - box.top * scale)};
+    });
+    corvane::BareSkinRule rule;
+    rule.keep_nothing = true;
+    const Result result = corvane::BK_FaceSkinRegion(memory, moved, scale, rule, skin.get());
     if (result != 0) return result;
   }
+  int64_t all = 0, marked = 0;
+  for (int64_t y = 0; y < skin->height; ++y) {
+    const uint8_t* counts = skin->data + y * skin->pitch;
+    const uint8_t* row = mask.data + (box.top + y) * mask.pitch + box.left;
+    for (int64_t x = 0; x < skin->width; ++x) {
+      all += counts[x] != 0;
+      marked += counts[x] != 0 && row[x] >= 128;
+    }
+  }
+  if (all > 0) *share = static_cast<double>(marked) / static_cast<double>(all);
+  return 0;
+}
+
+// Coloured light can blind the network for one face among others. Such a face adds its mask by faces; where the network
+// did its work, `mask` stays as it is.
+Result FillBareFaces(TMemHandle memory, const BK_Image& image, const FaceSet& faces, int64_t scale, BK_Plane* mask) {
+  constexpr double kLeastShare = 0.55;  // photos gave 0 to 0.5 for faces it missed, 0.77 and more for all others
+  for (int64_t i = 0; i < faces.count; ++i) {
+    const BK_FacePoints95* points = faces.points != nullptr ? faces.points + i : nullptr;
+    const int64_t* roll = faces.rolls != nullptr ? faces.rolls + i : nullptr;
+    double share;
+    Result result = MarkedShare(memory, faces.rects[i], points, scale, *mask, &share);
+    if (result == 0 && share >= kLeastShare) continue;
+    if (result == 0) {
+      OwnedPlane skin(memory, mask->width, mask->height);
+      if (!skin) return kErrorNoMemory;
+      result = BK_SkinMaskByFaces(memory, nullptr, &image, faces.rects + i, 1, roll, points, skin.get(), nullptr);
+      if (result == 0) BK_MaskMax(mask, skin.get(), mask);
+    }
+    if (result == kErrorNoMemory) return result;
+    __android_log_print(ANDROID_LOG_INFO, kLogTag, "segmentation found %d%% of face %d; its skin by faces: %d",
+                        static_cast<int>(share * 100), static_cast<int>(i), static_cast<int>(result));
+  }
+  return 0;
+}
+
+// The network's mask with its edges drawn towards the picture's. Falls back to the colour table.
+Result SegmentedMask(TMemHandle memory, const BK_Image& image, const FaceSet& faces, int64_t scale, BK_Plane* raw,
+                     BK_Plane* mask, SkinSegHandle** segmentation) {
+  Result result = BK_SkinMaskByCnn(memory, &image, faces.rolls, faces.count, raw, segmentation);
+  if (result == 0) {
+    if (faces.rects != nullptr) result = FillBareFaces(memory, image, faces, scale, raw);
+  } else {
+    __android_log_print(ANDROID_LOG_WARN, kLogTag, "segmentation failed: %d; skin by colour", static_cast<int>(result));
+    result = BK_SkinMaskByColour(memory, nullptr, &image, raw);
+  }
+  if (result != 0) return result;
   BK_PlaneCopy(raw, mask);  // stays when the filter has nothing to do
   return BK_RefineSkinMask(memory, &image, raw, mask, std::max<int64_t>((mask->width + mask->height) / 80, 1));
 }
@@ -169,7 +240,7 @@ Result BK_BuildSkinMask(TMemHandle memory, SkinMaskContext* handle, const BK_Ima
                  : BK_SkinMaskFromFaceColour(memory, image, rects, count, rolls, points, scale_x, scale_y, mask);
   } else {
     if (scratch == nullptr) return kErrorInvalidArgument;
-    result = SegmentedMask(memory, *image, rolls, count, scratch, mask, segmentation);
+    result = SegmentedMask(memory, *image, {rects, count, rolls, points}, scale_x, scratch, mask, segmentation);
   }
   if (result != 0) return result;
   if (copy != nullptr) BK_PlaneCopy(mask, copy);
