@@ -51,10 +51,11 @@ int main(int argc, char** argv) {
               faces.count == 1 ? "" : "s", ms);
   for (uint32_t i = 0; i < faces.count; ++i) {
     const FaceRect& box = faces.rect[i];
-    const char* gender = attributes.gender[i] == 0 ? "man" : attributes.gender[i] == 1 ? "woman" : "person";
-    std::printf("  face %u: %d x %d pixels at (%d, %d), turned by %d degrees, a %s of about %u\n", i + 1,
-                box.right - box.left, box.bottom - box.top, box.left, box.top, faces.roll[i], gender,
-                attributes.age[i]);
+    std::printf("  face %u: %d x %d pixels at (%d, %d), turned by %d degrees", i + 1, box.right - box.left,
+                box.bottom - box.top, box.left, box.top, faces.roll[i]);
+    if (attributes.age[i] > 0)
+      std::printf(", a %s of about %u", attributes.gender[i] == 0 ? "man" : "woman", attributes.age[i]);
+    std::printf("\n");
   }
 
   Picture both(before.width * 2 + 8, before.height);
