@@ -68,7 +68,7 @@ void Measure(const std::string& name, Function function) {
   benchmark::RegisterBenchmark(name.c_str(),
                                [function](benchmark::State& state) {
                                  function();  // makes the pictures
-    for (auto _ : state) function();
+                                 for (auto _ : state) function();
                                })
       ->Unit(benchmark::kMillisecond)
       ->MinTime(0.1);

@@ -17,30 +17,30 @@
 
 // Pixel formats. Chroma planes of 4:2:0 are half as wide and half as high as the picture.
 enum BelvistaPixelFormat : uint32_t {
-  BELVISTA_BGR565 = 0x101,       // 16 bits a pixel, blue in the upper five
-  BELVISTA_RGB565 = 0x105,       // 16 bits a pixel, red in the upper five
-  BELVISTA_BGR888 = 0x201,       // bytes B, G, R
-  BELVISTA_RGB888 = 0x204,       // bytes R, G, B
-  BELVISTA_BGRA8888 = 0x302,     // bytes B, G, R, A
-  BELVISTA_ARGB8888 = 0x304,     // bytes A, R, G, B
-  BELVISTA_RGBA8888 = 0x305,     // bytes R, G, B, A
-  BELVISTA_YUYV = 0x501,         // packed 4:2:2, bytes Y, U, Y, V
-  BELVISTA_I420 = 0x601,         // planes Y, U, V, 4:2:0
-  BELVISTA_I440 = 0x602,         // planes Y, U, V, chroma half as high
-  BELVISTA_I422 = 0x603,         // planes Y, U, V, chroma half as wide
-  BELVISTA_I444 = 0x604,         // planes Y, U, V, full chroma
-  BELVISTA_YV12 = 0x605,         // planes Y, V, U, 4:2:0
-  BELVISTA_GREY = 0x701,         // one plane; accepted, but not retouched
-  BELVISTA_NV12 = 0x801,         // plane Y, then pairs U, V, 4:2:0
-  BELVISTA_NV21 = 0x802,         // plane Y, then pairs V, U, 4:2:0; the fastest way in
+  BELVISTA_BGR565 = 0x101,          // 16 bits a pixel, blue in the upper five
+  BELVISTA_RGB565 = 0x105,          // 16 bits a pixel, red in the upper five
+  BELVISTA_BGR888 = 0x201,          // bytes B, G, R
+  BELVISTA_RGB888 = 0x204,          // bytes R, G, B
+  BELVISTA_BGRA8888 = 0x302,        // bytes B, G, R, A
+  BELVISTA_ARGB8888 = 0x304,        // bytes A, R, G, B
+  BELVISTA_RGBA8888 = 0x305,        // bytes R, G, B, A
+  BELVISTA_YUYV = 0x501,            // packed 4:2:2, bytes Y, U, Y, V
+  BELVISTA_I420 = 0x601,            // planes Y, U, V, 4:2:0
+  BELVISTA_I440 = 0x602,            // planes Y, U, V, chroma half as high
+  BELVISTA_I422 = 0x603,            // planes Y, U, V, chroma half as wide
+  BELVISTA_I444 = 0x604,            // planes Y, U, V, full chroma
+  BELVISTA_YV12 = 0x605,            // planes Y, V, U, 4:2:0
+  BELVISTA_GREY = 0x701,            // one plane; accepted, but not retouched
+  BELVISTA_NV12 = 0x801,            // plane Y, then pairs U, V, 4:2:0
+  BELVISTA_NV21 = 0x802,            // plane Y, then pairs V, U, 4:2:0; the fastest way in
   BELVISTA_QUARTER_CHROMA = 0x805,  // plane Y, then pairs of chroma for blocks of 4 x 4 pixels
 };
 
 // A picture. The caller owns the record and the pixels.
 typedef struct ImageDesc {
-  uint32_t format;    // BelvistaPixelFormat
-  int32_t width;      // pixels, at least 1
-  int32_t height;     // rows, at least 1
+  uint32_t format;  // BelvistaPixelFormat
+  int32_t width;    // pixels, at least 1
+  int32_t height;   // rows, at least 1
   uint32_t reserved;
   uint8_t* plane[4];  // planes that the format does not have are null
   int32_t pitch[4];   // bytes from one row of a plane to the next

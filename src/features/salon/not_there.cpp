@@ -8,6 +8,7 @@ Result Dulcamar_Create(TMemHandle, Dulcamar_Handle** out) {
 void Dulcamar_Destroy(Dulcamar_Handle*) {}
 Result Dulcamar_SetLevel(Dulcamar_Handle*, int64_t) { return kErrorNotThere; }
 Result Dulcamar_Process(Dulcamar_Handle*, const ImageDesc*, const ImageDesc*, const void*, int64_t,
-                        const Dulcamar_LandmarkSet*, const Dulcamar_EyeDiscs*, const ImageDesc*, const uint8_t*, int64_t) {
+                        const Dulcamar_LandmarkSet*, const Dulcamar_EyeDiscs*, const ImageDesc*, const uint8_t*,
+                        int64_t) {
   return kErrorNotThere;
 }

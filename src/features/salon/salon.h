@@ -28,7 +28,8 @@ const VersionInfo* Dulcamar_GetVersion();  // null: the module is not there
 Result Dulcamar_Create(TMemHandle memory, Dulcamar_Handle** out);
 void Dulcamar_Destroy(Dulcamar_Handle* handle);
 Result Dulcamar_SetLevel(Dulcamar_Handle* handle, int64_t level);
-// `mask`: the grey skin mask of any size. `model`: the part of the application's buffer that is this module's. Source and destination may be one picture.
+// `mask`: the grey skin mask of any size. `model`: the part of the application's buffer that is this module's. Source
+// and destination may be one picture.
 Result Dulcamar_Process(Dulcamar_Handle* handle, const ImageDesc* source, const ImageDesc* mask, const void* unused,
                         int64_t face_count, const Dulcamar_LandmarkSet* landmarks, const Dulcamar_EyeDiscs* eyes,
                         const ImageDesc* destination, const uint8_t* model, int64_t model_size);

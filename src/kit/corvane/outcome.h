@@ -5,8 +5,8 @@
 
 namespace corvane {
 
-// Gathers what treating each of them gave: 0 when one went well or there was none, else the first code. A lack of memory
-// is always told.
+// Gathers what treating each of them gave: 0 when one went well or there was none, else the first code. A lack of
+// memory is always told.
 class Outcome {
  public:
   void Add(Result result) {
