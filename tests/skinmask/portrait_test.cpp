@@ -76,11 +76,15 @@ TEST(SegmentedPortrait, IsTheSameHoweverTheHeadIsHeld) {
     EXPECT_GE(Overlap(upright, mask, quarters), 0.97) << quarters;
   }
   SkinMask_SegRelease(network);
+  Picture outlined;  // by hand, without eyes and mouth
+  ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/skin.png", &outlined));
   int face = 0, skin = 0;
   for (int y = 115; y < 170; ++y) {
-    for (int x = 195; x < 255; ++x) ++face, skin += upright.At(x, y) >= 128;
+    for (int x = 195; x < 255; ++x) {
+      if (*outlined.at(x, y) > 127) ++face, skin += upright.At(x, y) >= 128;
+    }
   }
-  EXPECT_GE(skin, 0.9 * face);
+  EXPECT_GE(skin, 0.95 * face);
 }
 
 // Faces cut off by the frame leave regions and figures of every kind at its edges.

@@ -80,19 +80,19 @@ def camera(random, rgb, strength=1.0):
     """Light, white balance, saturation, contrast, a side light, blur, noise and compression."""
     x = rgb.astype(np.float32) / 255
     x = x ** np.exp(random.normal(0, 0.25 * strength)) * np.exp(random.normal(0, 0.15 * strength))
-    x = x * np.exp(random.normal(0, 0.08 * strength, 3))
+    x = x * np.exp(random.normal(0, 0.08 * strength, 3)).astype(np.float32)
     grey = x.mean(2, keepdims=True)
     x = grey + (x - grey) * (0 if random.random() < 0.07 else random.uniform(0.6, 1.3))
     x = 0.5 + (x - 0.5) * random.uniform(0.75, 1.25)
     if random.random() < 0.5:
         h, w = x.shape[:2]
-        v, u = np.mgrid[-1:1:h * 1j, -1:1:w * 1j]
+        v, u = np.mgrid[-1:1:h * 1j, -1:1:w * 1j].astype(np.float32)
         a = random.uniform(0, 2 * np.pi)
         x = x * (1 + random.uniform(0, 0.5) * strength * (u * np.cos(a) + v * np.sin(a)))[..., None]
     if random.random() < 0.4:
         x = cv2.GaussianBlur(x, (0, 0), random.uniform(0.3, 1.2))
     if random.random() < 0.5:
-        x = x + random.normal(0, random.uniform(0, 0.04), x.shape)
+        x = x + random.standard_normal(x.shape, np.float32) * np.float32(random.uniform(0, 0.04))
     x = (np.clip(x, 0, 1) * 255).astype(np.uint8)
     if random.random() < 0.3:
         x = cv2.imdecode(cv2.imencode(".jpg", x, [cv2.IMWRITE_JPEG_QUALITY, int(random.uniform(40, 95))])[1], 1)

@@ -7,7 +7,6 @@ START.pt: weights to go on from, as each run leaves them in /tmp/skin_seg.pt
 People are cut out and put before other scenes, walls and wood, at all sizes and in skin-coloured
 clothes: colour alone must not decide.
 """
-import os
 import sys
 import time
 from pathlib import Path
@@ -63,24 +62,76 @@ def scenery(random, scenes):
     return cv2.resize(s[y:y + h, x:x + w], (SIDE, SIDE), interpolation=cv2.INTER_AREA)
 
 
-def litter(random, picture):
-    """Things in the colours of skin, fruit and clay, of any outline: none of them is skin."""
-    cloth, mask = surface(random, True), np.zeros((SIDE, SIDE), np.uint8)
+def litter(random, picture, cloth, largest):
+    """Things of any outline, many of them round as badges, balls and heads are: none is skin. Also where they lie."""
+    mask = np.zeros((SIDE, SIDE), np.uint8)
     for _ in range(random.integers(1, 6)):
-        middle, size = random.uniform(0, SIDE, 2), np.exp(random.uniform(np.log(15), np.log(250)))
+        middle, size = random.uniform(0, SIDE, 2), np.exp(random.uniform(np.log(10), np.log(largest)))
+        if random.random() < 0.4:
+            cv2.ellipse(mask, (middle, 2 * size * random.uniform(0.5, 1, 2), random.uniform(0, 180)), 255, -1)
+            continue
         angles = np.sort(random.uniform(0, 2 * np.pi, random.integers(3, 12)))
         outline = middle + size * random.uniform(0.4, 1, (len(angles), 1)) * np.stack([np.cos(angles), np.sin(angles)], 1)
         cv2.fillPoly(mask, [outline.astype(np.int32)], 255)
     mask = cv2.GaussianBlur(mask, (0, 0), random.uniform(0.6, 3)).astype(np.float32)[..., None] / 255
-    return (picture * (1 - mask) + cloth * mask).astype(np.uint8)
+    return (picture * (1 - mask) + cloth * mask).astype(np.uint8), mask[..., 0] > 0.5
+
+
+def body(random, picture, label, cloth, m, face):
+    """A clothed trunk below a head, as the portraits end at the shoulders. Returns its breast."""
+    height, middle = face[3] - face[1], (face[0] + face[2]) / 2
+    half = np.array([0.25, random.uniform(0.7, 1.2), random.uniform(0.8, 1.6), random.uniform(0.7, 1.6)])
+    down = np.array([0.02, random.uniform(0.3, 0.5), 1.8, 5])
+    outline = np.stack([np.concatenate([-half, half[::-1]]), np.concatenate([down, down[::-1]])], 1) * height + [middle, face[3]]
+    mask = cv2.fillPoly(np.zeros((SIDE, SIDE), np.uint8), [(outline @ m[:, :2].T + m[:, 2]).astype(np.int32)], 255)
+    mask = cv2.GaussianBlur(mask, (0, 0), 1).astype(np.float32)[..., None] / 255
+    label[mask[..., 0] > 0.5] = 0
+    picture = (picture * (1 - mask) + np.clip(cloth * np.float32(random.uniform(0.5, 1.2)), 0, 255) * mask).astype(np.uint8)
+    return picture, m[:, :2] @ [middle + random.uniform(-0.7, 0.7) * height, face[3] + random.uniform(0.5, 2) * height] + m[:, 2]
+
+
+def badges(random, picture, label, breasts):
+    """Emblems, buttons and dials: round, with fine drawing inside, as small faces are."""
+    for place in [random.uniform(0, SIDE, 2) for _ in range(random.integers(1, 5))] + breasts:
+        (x, y), size = place, np.exp(random.uniform(np.log(6), np.log(50)))
+        sides = size * random.uniform(0.6, 1, 2)
+        colour = lambda: random.uniform(0, 255, 3) if random.random() < 0.6 else random.uniform(0, 255) * np.ones(3)
+        cv2.ellipse(picture, ((x, y), 2 * sides, 0), colour(), -1, cv2.LINE_AA)
+        cv2.ellipse(picture, ((x, y), 2 * sides * random.uniform(0.6, 0.9), 0), colour(), -1, cv2.LINE_AA)
+        cv2.ellipse(label, ((x, y), 2 * sides, 0), 0, -1)
+        for _ in range(random.integers(2, 9)):
+            a, b = (np.array([x, y]) + random.uniform(-0.6, 0.6, (2, 2)) * sides).astype(int).tolist()
+            if random.random() < 0.5:
+                cv2.line(picture, a, b, colour(), int(1 + size * random.uniform(0, 0.2)), cv2.LINE_AA)
+            else:
+                cv2.ellipse(picture, (a, sides * random.uniform(0.1, 0.6, 2), random.uniform(0, 180)), colour(), -1, cv2.LINE_AA)
+    return picture, label
+
+
+def lamps(random, rgb, strength):
+    """Light of two colours from two sides, as in bars and at parties."""
+    h, w = rgb.shape[:2]
+    v, u = np.mgrid[-1:1:h * 1j, -1:1:w * 1j].astype(np.float32)
+    a = random.uniform(0, 2 * np.pi)
+    ramp = 1 / (1 + np.exp(-random.uniform(1, 6) * (u * np.cos(a) + v * np.sin(a) + random.uniform(-0.5, 0.5))))
+    one, other = np.exp(random.normal(0, strength, (2, 3)) + random.normal(-0.1, 0.2, (2, 1))).astype(np.float32)
+    return np.clip(rgb * (other + ramp[..., None].astype(np.float32) * (one - other)), 0, 255).astype(np.uint8)
 
 
 def tinted(random, rgb, label, person, face):
-    """Another skin tone for the whole person, now and then another cloth."""
+    """Another skin tone for the whole person, now and then other hair and another cloth."""
     x = rgb.astype(np.float32)
     if random.random() < 0.6:
         dark = random.uniform(0, 0.75) if random.random() < 0.6 else random.uniform(-0.3, 0)
         x = 255 * (x / 255) ** (1 + dark * np.array([0.7, 1, 1.15])) * (1 - 0.25 * max(dark, 0))
+    middle, half = (face[:2] + face[2:]) / 2, (face[2:] - face[:2]) / 2
+    v, u = np.mgrid[:rgb.shape[0], :rgb.shape[1]].astype(np.float32)
+    around = ((u - middle[0]) / half[0]) ** 2 + ((v - middle[1]) / half[1]) ** 2 > 0.7
+    hair = around & (label == 0) & (person > 128) & (v < face[3])
+    if random.random() < 0.5 and hair.any():
+        tone = np.array([165, 125, 85]) * np.exp(random.normal(0, [0.3, 0.3, 0.4]))
+        shade = x.mean(2, keepdims=True) / max(x[hair].mean(), 1)
+        x[hair] = (tone * np.clip(shade, 0.1, 2.5) ** random.uniform(0.3, 0.9))[hair]
     below = (np.arange(len(rgb))[:, None] > face[3] + 0.12 * (face[3] - face[1])) & (label == 0) & (person > 128)
     if random.random() < 0.5 and below.any():
         cloth = surface(random, True)[:rgb.shape[0], :rgb.shape[1]].astype(np.float32)
@@ -93,21 +144,30 @@ def scene(random, data, scenes, ids):
     """(RGB picture, label 0, 1 or 2) of 512 x 512."""
     picture = scenery(random, scenes)
     if random.random() < 0.4:
-        picture = litter(random, picture)
+        picture, _ = litter(random, picture, surface(random, True), 250)
     label = np.zeros((SIDE, SIDE), np.uint8)
-    count = random.choice([0, 1, 2, 3], p=[0.08, 0.62, 0.2, 0.1])
-    for _ in range(count):
+    count = random.choice(6, p=[0.06, 0.44, 0.16, 0.2, 0.09, 0.05])
+    stretch = np.exp(random.uniform(-0.6, 0.6))           # the library squeezes every photo into the square
+    group = np.exp(random.uniform(np.log(0.08), np.log(0.3)))
+    places = random.permutation(count) + random.uniform(0.2, 0.8, count)
+    cloth, breasts = surface(random, True), []
+    for k in range(count):
         i = ids[random.integers(len(ids))]
         x0, y0, x1, y1 = data["face"][i]
-        size = np.exp(random.uniform(np.log(0.08), np.log(0.85 if count == 1 else 0.35))) * SIDE
-        k = size / (y1 - y0)
-        a, stretch = np.deg2rad(random.normal(0, 10)), np.exp(random.normal(0, 0.2))
+        size = np.exp(random.uniform(np.log(0.08), np.log(0.85))) if count == 1 else group * random.uniform(0.8, 1.25)
+        goal = np.array([(places[k] / count) if count > 1 else random.uniform(0.1, 0.9), random.uniform(0.15, 0.75)]) * SIDE
+        k = size * SIDE / (y1 - y0) / max(stretch, 1)
+        a = np.deg2rad(random.normal(0, 10))
         flip = random.choice([-1, 1])
         m = np.array([[k * np.cos(a) * flip, -k * np.sin(a)], [k * np.sin(a) * flip, k * np.cos(a)]]) * [[stretch], [1]]
         middle = np.array([(x0 + x1) / 2, (y0 + y1) / 2])
-        goal = np.array([random.uniform(0.1, 0.9), random.uniform(0.15, 0.75)]) * SIDE
         m = np.concatenate([m, (goal - m @ middle)[:, None]], 1)
         rgb = tinted(random, data["rgb"][i], data["skin"][i], data["person"][i], data["face"][i])
+        if random.random() < 0.6:
+            picture, breast = body(random, picture, label, cloth, m, data["face"][i])
+            breasts.append(breast)
+        if random.random() < 0.6:
+            rgb = lamps(random, rgb, 0.25)
         cover = np.full(rgb.shape[:2], 255, np.uint8) if random.random() < 0.2 else data["person"][i]
         if k < 0.6:
             rgb = cv2.GaussianBlur(rgb, (0, 0), 0.4 / k)
@@ -116,6 +176,13 @@ def scene(random, data, scenes, ids):
         alpha = cv2.GaussianBlur(alpha, (0, 0), random.uniform(0.5, 2)).astype(np.float32)[..., None] / 255
         picture = (picture * (1 - alpha) + put(rgb, cv2.INTER_LINEAR) * alpha).astype(np.uint8)
         label = np.where(alpha[..., 0] > 0.5, put(data["skin"][i], cv2.INTER_NEAREST), label)
+    if random.random() < 0.2:
+        picture, hidden = litter(random, picture, scenery(random, scenes), 40)
+        label[hidden] = 0
+    if random.random() < 0.5:
+        picture, label = badges(random, np.ascontiguousarray(picture), label, breasts)
+    if random.random() < 0.35:
+        picture = lamps(random, picture, 0.25)
     return people.camera(random, picture, 0.8), label
 
 
@@ -190,8 +257,15 @@ def check(model, data, portrait, skin):
         rgb, label = cv2.resize(rgb, (SIDE, SIDE)), cv2.resize(label, (SIDE, SIDE), interpolation=cv2.INTER_NEAREST)
         out = ravel.run(model, data=to_input(rgb)[None])["clftopout"][0]
         return agreement(out[1] >= out[0], label)
-    held = [one(data["rgb"][i], data["skin"][i]) for i in np.flatnonzero(data["held"])]
-    return f"held out {np.mean(held):.3f} (least {min(held):.3f}), portrait {one(portrait, skin):.3f}"
+    def wide(rgb, label):
+        """In the middle of a 16:9 photo, so that the person comes out narrow."""
+        side = int(rgb.shape[1] * 0.39)
+        return (cv2.copyMakeBorder(rgb, 0, 0, side, side, cv2.BORDER_REFLECT),
+                cv2.copyMakeBorder(label, 0, 0, side, side, cv2.BORDER_CONSTANT, value=UNKNOWN))
+    known = [(data["rgb"][i], data["skin"][i]) for i in np.flatnonzero(data["held"])]
+    held, squeezed = [one(*p) for p in known], [one(*wide(*p)) for p in known]
+    return (f"held out {np.mean(held):.3f} (least {min(held):.3f}), in wide photos {np.mean(squeezed):.3f} "
+            f"(least {min(squeezed):.3f}), portrait {one(portrait, skin):.3f}")
 
 
 def batches(data, scenes, count, queue, seed):
@@ -209,15 +283,18 @@ if __name__ == "__main__":
     scenes = [cv2.cvtColor(cv2.imread(str(p)), cv2.COLOR_BGR2RGB) for p in sorted(Path(folder).glob("*-500.jpg"))]
     portrait, skin = cv2.cvtColor(cv2.imread(portrait), cv2.COLOR_BGR2RGB), (cv2.imread(skin, 0) > 127).astype(np.uint8)
     torch.manual_seed(1)
-    torch.set_num_threads(int(os.environ.get("OMP_NUM_THREADS", 3)))
-    queue = torch.multiprocessing.get_context("spawn").Queue(6)
-    maker = torch.multiprocessing.get_context("spawn").Process(target=batches, args=(data, scenes, 8, queue, 2), daemon=True)
-    maker.start()
+    torch.set_num_threads(1)     # more of them mostly wait for each other: three were eight times slower on a busy machine
+    context = torch.multiprocessing.get_context("spawn")
+    queue = context.Queue(6)
+    makers = [context.Process(target=batches, args=(data, scenes, 8, queue, seed), daemon=True) for seed in (2, 3, 4)]
+    for maker in makers:
+        maker.start()
     net, stem = Net().to(memory_format=torch.channels_last), str(points.HERE / "../../data/networks/skin_seg")
     rate = 1e-3 if len(rest) > 1 else 3e-3
     if len(rest) > 1:
         print(net.load_state_dict(torch.load(rest[1]), strict=False))
     best = torch.optim.AdamW(net.parameters(), 3e-3, weight_decay=0.01)
+    mean = torch.optim.swa_utils.AveragedModel(net, avg_fn=lambda old, new, _: old + 0.01 * (new - old), use_buffers=True).eval()
     start, step, total = time.time(), 0, 0.0
     while (done := (time.time() - start) / 60 / minutes) < 1:
         for group in best.param_groups:
@@ -236,13 +313,13 @@ if __name__ == "__main__":
         best.zero_grad()
         loss.backward()
         best.step()
+        mean.update_parameters(net)
         step, total = step + 1, total + float(loss)
-        if step % 200 == 0:
-            net.eval()
-            print(f"{step} steps, {done:.0%}, loss {total / 200:.3f}, {check(export(net, '/tmp/skin_seg'), data, portrait, skin)}", flush=True)
-            torch.save(net.state_dict(), "/tmp/skin_seg.pt")
-            net.train()
+        if step % 400 == 0:
+            found = check(export(mean.module, "/tmp/skin_seg"), data, portrait, skin)
+            print(f"{step} steps, {done:.0%}, loss {total / 400:.3f}, {found}", flush=True)
+            torch.save(mean.module.state_dict(), "/tmp/skin_seg.pt")
             total = 0.0
-    net.eval()
-    print("written:", check(export(net, stem), data, portrait, skin))
-    maker.terminate()
+    print("written:", check(export(mean.module, stem), data, portrait, skin))
+    for maker in makers:
+        maker.terminate()
