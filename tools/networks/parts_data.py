@@ -103,11 +103,13 @@ def finish(random, rgb, label, mouth, kind):
 
 
 def edge_paths(model):
-    """The lids' edges, as weights of vertices: along the mesh from one landmark to the next, in twelve equal steps."""
+    """The lids' edges as rows of vertices: the shortest way along the mesh from one landmark to the next.
+
+    An edge between two faces is summed up twice, one on the rim of an eye's hole once: the way keeps to the rim.
+    """
     v, f = model.neutral, model.faces[(model.faces < 9409).all(1)]
     a, b = np.concatenate([f, np.roll(f, 1, 1)]).reshape(-1), np.concatenate([np.roll(f, 1, 1), f]).reshape(-1)
     graph = coo_matrix((np.linalg.norm(v[a] - v[b], axis=1) + 1e-6, (a, b)), (9409, 9409)).tocsr()
-    graph.data = np.minimum(graph.data, 10)
     ways = []
     for corners in ([36, 37, 38, 39], [39, 40, 41, 36], [42, 43, 44, 45], [45, 46, 47, 42]):
         way = []
@@ -119,11 +121,6 @@ def edge_paths(model):
             way += piece[:0:-1]
         ways.append(way + [model.landmarks[corners[-1]]])
     return ways
-
-
-def steps(line, count):
-    along = np.concatenate([[0], np.cumsum(np.linalg.norm(np.diff(line, axis=0), axis=1))])
-    return np.stack([np.interp(np.linspace(0, along[-1], count + 1), along, line[:, k]) for k in range(line.shape[1])], 1)
 
 
 _head = []
@@ -145,13 +142,13 @@ def drawn(seed):
                            (random.uniform(-0.6, 0.6), 0.5, 1))
     rgb[shown < 0] = random.uniform(30, 220)
     flat = head.project(v, turned)[0] * scale + corner + people.SIDE / 2 - 0.5
-    lids = np.concatenate([steps(flat[w], 12)[:12] for w in ways])
+    lids = np.concatenate([brow_labels.along(flat[w], np.linspace(0, 1, 13))[:12] for w in ways])
     unit, outlines = np.linalg.norm(lids[:24].mean(0) - lids[24:].mean(0)), []
-    for row, inner in ((range(17, 22), -1), (range(22, 27), 0)):
+    for row, on_left in ((range(17, 22), True), (range(22, 27), False)):
         line = flat[[model.landmarks[k] for k in row]]
-        centre = brow_labels.along(line, brow_labels.SHARES if inner else 1 - brow_labels.SHARES[::-1])
-        half = np.linspace(0.018, 0.03, 11)[:: 1 if inner else -1] * unit
-        outlines.append(moved(random, brow_labels.outline(centre, half, -1 if inner else 1), unit))
+        centre = brow_labels.along(line, brow_labels.SHARES if on_left else 1 - brow_labels.SHARES[::-1])
+        half = np.linspace(0.018, 0.03, 11)[:: 1 if on_left else -1] * unit
+        outlines.append(moved(random, brow_labels.outline(centre, half, -1 if on_left else 1), unit))
     rgb = hairs(random, rgb, outlines, skin, scale / 7)
     mouth = flat[[model.landmarks[k] for k in range(48, 60)]].mean(0)
     return finish(random, people.camera(random, rgb, 0.7), np.concatenate([*outlines, lids]), mouth, DRAWN)
