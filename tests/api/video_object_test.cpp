@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <filesystem>
 #include <memory>
 #include <thread>
 
@@ -10,6 +9,7 @@
 #include "api/video_algorithm.h"
 #include "api/video_frame_road.h"
 #include "platform/memory.h"
+#include "support/threads.h"
 
 namespace {
 
@@ -213,12 +213,6 @@ TEST(VideoObject, FramesBringTheConfigurationForMakeup) {
   }
 }
 
-int Threads() {
-  int count = 0;
-  for ([[maybe_unused]] const auto& entry : std::filesystem::directory_iterator("/proc/self/task")) ++count;
-  return count;
-}
-
 TEST(VideoObject, MakeupTakesAThirdSlot) {
   const Object object = Make(VideoStages(true));
   TestPicture out = Frame(0);
@@ -263,8 +257,7 @@ TEST(VideoFrameRoad, RetouchesOneFrameAtATime) {
 }
 
 TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
-  std::thread([] {}).join();  // the thread sanitiser starts one of its own beside a program's first
-  const int threads = Threads();
+  const int threads = SettledThreadCount();
   const int64_t blocks = platform::LiveHeapBlocks();
   {
     const Object object = Make(VideoStages(), false);
@@ -274,9 +267,7 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
       if (round % 50 == 0) Process(object, Frame(1), out);
       ASSERT_EQ(object->Uninit(), 0);
     }
-    for (int wait = 0; wait < 1000 && Threads() != threads; ++wait)  // the system takes a moment after a join
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    EXPECT_EQ(Threads(), threads);
+    EXPECT_EQ(SettledThreadCount(), threads);
   }
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }

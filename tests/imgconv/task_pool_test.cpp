@@ -13,6 +13,7 @@
 #include "imgconv/pictures.h"
 #include "platform/cpulist.h"
 #include "platform/workers.h"
+#include "support/threads.h"
 
 namespace {
 
@@ -141,15 +142,8 @@ TEST(TaskPool, EventsClearThemselves) {
   EXPECT_EQ(0u, TaskPool_StartThread(nullptr, nullptr));
 }
 
-int Threads() {
-  int count = 0;
-  for ([[maybe_unused]] const auto& entry : std::filesystem::directory_iterator("/proc/self/task")) ++count;
-  return count;
-}
-
 TEST(Contexts, LeaveNothingBehindAndWorkSideBySide) {
-  std::thread([] {}).join();  // the thread sanitiser starts one of its own beside a program's first
-  const int threads = Threads();
+  const int threads = SettledThreadCount();
   const int64_t blocks = platform::LiveHeapBlocks();
   const auto rounds = [](int count, uint32_t seed) {
     test::Picture from(0x201, 90, 60, seed), wanted(0x802, 90, 60, seed), to(wanted);
@@ -165,7 +159,7 @@ TEST(Contexts, LeaveNothingBehindAndWorkSideBySide) {
   rounds(500, 3);
   other.join();
   EXPECT_EQ(blocks, platform::LiveHeapBlocks());
-  EXPECT_EQ(threads, Threads());
+  EXPECT_EQ(threads, SettledThreadCount());
   for (int n = 1; n <= 2; ++n) {  // either allocation fails
     platform::FailAllocation(n);
     EXPECT_EQ(nullptr, CVT_Create(nullptr));

@@ -1,0 +1,21 @@
+// How many threads this process has, for tests that look for threads left behind.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <iterator>
+#include <thread>
+
+// The system takes a moment to forget a joined thread: counts until the number has held for 50 ms. The thread sanitiser
+// starts a thread of its own beside a program's first, so one is started here.
+inline int SettledThreadCount() {
+  std::thread([] {}).join();
+  int count = -1;
+  for (int held = 0; held < 50; ++held) {
+    const int now = static_cast<int>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+    if (now != count) held = 0;
+    count = now;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return count;
+}
