@@ -12,6 +12,7 @@
 #include "kit/mask.h"
 #include "kit/pyramid.h"
 #include "kit/resize.h"
+#include "measure.h"
 
 namespace {
 
@@ -62,17 +63,6 @@ Picture& Yuyv() {
   return picture;
 }
 cv::Mat BgrMat() { return {kHeight, kWidth, CV_8UC3, Bgr().own->buffer, static_cast<size_t>(Bgr().own->pitch[0])}; }
-
-template <typename Function>
-void Measure(const std::string& name, Function function) {
-  benchmark::RegisterBenchmark(name.c_str(),
-                               [function](benchmark::State& state) {
-                                 function();  // makes the pictures
-                                 for (auto _ : state) function();
-                               })
-      ->Unit(benchmark::kMillisecond)
-      ->MinTime(0.1);
-}
 
 void BoxMeans() {
   for (const int radius : {2, 8, 31, 63}) {

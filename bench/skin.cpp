@@ -11,6 +11,7 @@
 #include "features/skin/smoothing/tone_table.h"
 #include "features/skin/tone/still_tone.h"
 #include "kit/mask.h"
+#include "measure.h"
 
 namespace {
 
@@ -31,17 +32,6 @@ struct Plane {
   OwnedPlane own;
   cv::Mat mat;
 };
-
-template <typename Function>
-void Measure(const char* name, Function function) {
-  benchmark::RegisterBenchmark(name,
-                               [function](benchmark::State& state) {
-                                 for (auto _ : state) function();
-                               })
-      ->Unit(benchmark::kMillisecond)
-      ->UseRealTime()
-      ->MinTime(0.2);
-}
 
 // A photo of 12 megapixels, all of it skin, with a context of its own.
 struct Photo {

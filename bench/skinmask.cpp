@@ -3,22 +3,12 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "measure.h"
 #include "nn/gpu/picture_net.h"
 #include "tests/skinmask/portrait.h"
 #include "tests/skinmask/requests.h"
 
 namespace {
-
-template <typename Function>
-void Measure(const char* name, Function function) {
-  benchmark::RegisterBenchmark(name,
-                               [function](benchmark::State& state) {
-                                 for (auto _ : state) function();
-                               })
-      ->Unit(benchmark::kMillisecond)
-      ->UseRealTime()
-      ->MinTime(0.2);
-}
 
 // The portrait tiled over a frame, with a face for each tile.
 struct Group {

@@ -53,13 +53,18 @@ extern "C" int __android_log_write(int priority, const char* tag, const char* te
   return 1;
 }
 
-extern "C" int __android_log_print(int priority, const char* tag, const char* format, ...) {
+extern "C" int __android_log_vprint(int priority, const char* tag, const char* format, va_list arguments) {
   char text[1024];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  return __android_log_write(priority, tag, text);
+}
+
+extern "C" int __android_log_print(int priority, const char* tag, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  const int result = __android_log_vprint(priority, tag, format, arguments);
   va_end(arguments);
-  return __android_log_write(priority, tag, text);
+  return result;
 }
 
 #endif

@@ -3,6 +3,7 @@
 // it is not set).
 #pragma once
 
+#include <cstdarg>
 #include <functional>
 #include <string_view>
 
@@ -19,6 +20,8 @@ enum android_LogPriority {
 };
 
 extern "C" int __android_log_write(int priority, const char* tag, const char* text);
+extern "C" int __android_log_vprint(int priority, const char* tag, const char* format, va_list arguments)
+    __attribute__((format(printf, 3, 0)));
 extern "C" int __android_log_print(int priority, const char* tag, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 

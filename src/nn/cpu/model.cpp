@@ -129,12 +129,10 @@ void ReleaseModel(Model* model) {
 }
 
 void Log(const char* format, ...) {
-  char text[512];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  __android_log_vprint(ANDROID_LOG_INFO, "RAVEL:", format, arguments);
   va_end(arguments);
-  __android_log_write(ANDROID_LOG_INFO, "RAVEL:", text);
 }
 
 }  // namespace nncpu

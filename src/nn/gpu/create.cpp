@@ -152,12 +152,10 @@ uint32_t WeightBlocks::Vector(const std::vector<float>& values, Owned* vector) {
 }
 
 void Log(const char* format, ...) {
-  char text[512];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  __android_log_vprint(ANDROID_LOG_INFO, "RAVEL_CL:", format, arguments);
   va_end(arguments);
-  __android_log_write(ANDROID_LOG_INFO, "RAVEL_CL:", text);
 }
 
 }  // namespace nngpu
