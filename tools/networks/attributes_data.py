@@ -1,6 +1,6 @@
 """Labelled faces for the age and gender network.
 
-usage: attributes_data.py FACES OUT.npz [COUNT]     FACES holds folders male and female; about 10 minutes for 6000
+usage: attributes_data.py FACES OUT.npz [COUNT]     FACES comes from gather.py; about 10 minutes for 6000
 
 The teacher (faceres) gives the age, as an expected value, and how sure the gender is; pairs of one
 gender take it from the folder's name.

@@ -1,7 +1,7 @@
 """How good the shipped files are, on people never seen in training. Prints one table; a minute.
 
 usage: measure.py TOOL FACES SCENES
-TOOL is the built program tools/faces, FACES holds folders male and female, SCENES photos without faces.
+TOOL is the built program tools/faces, FACES comes from gather.py, SCENES photos without faces.
 """
 import json
 import subprocess

@@ -1,6 +1,6 @@
 """Faces for the part networks: where brows and lids truly lie, and where the main network puts every point.
 
-usage: parts_data.py FACES OUT.npz [MIXED [DRAWN]]     FACES holds folders male and female
+usage: parts_data.py FACES OUT.npz [MIXED [DRAWN]]     FACES comes from gather.py
 Five minutes on three cores. Give it OMP_NUM_THREADS=1: it works with three processes. HEAD_MODEL as in head.py.
 """
 import sys

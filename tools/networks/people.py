@@ -26,22 +26,26 @@ def invert(m):
     return np.concatenate([inverse, (-inverse @ m[:, 2])[:, None]], 1)
 
 
+def level_face(path):
+    """(level frame, its mesh) of a photo, or None where the face is hidden or turned far away."""
+    rgb = np.ascontiguousarray(cv2.imread(path)[:, :, ::-1])
+    mesh, logit = faces.mesh(rgb, average=4)
+    ears = level(mesh)[[1, 234, 454], 0]
+    if logit < 8 or abs(ears[0] - ears[1:].mean()) > 0.9:
+        return None
+    m = level_map(mesh)
+    frame = cv2.warpAffine(rgb, m, (SIDE, SIDE), flags=cv2.INTER_CUBIC | cv2.WARP_INVERSE_MAP, borderMode=cv2.BORDER_REPLICATE)
+    return frame, faces.apply(invert(m), mesh)
+
+
 def load(folder, held_out=False):
-    """[(level frame, its mesh, gender, path)]. Every sixth person is held out of training."""
+    """[(level frame, its mesh, gender, path)] of a folder made by gather.py."""
     people = []
-    paths = sorted(str(p) for f in FOLDERS for p in (Path(folder) / f).glob("*.jpg"))
-    for i, path in enumerate(paths):
-        if (i % 6 == 5) != held_out:
-            continue
-        rgb = np.ascontiguousarray(cv2.imread(path)[:, :, ::-1])
-        mesh, logit = faces.mesh(rgb, average=4)
-        ears = level(mesh)[[1, 234, 454], 0]
-        if logit < 8 or abs(ears[0] - ears[1:].mean()) > 0.9:       # hidden, or turned far away
-            continue
-        m = level_map(mesh)
-        frame = cv2.warpAffine(rgb, m, (SIDE, SIDE), flags=cv2.INTER_CUBIC | cv2.WARP_INVERSE_MAP,
-                               borderMode=cv2.BORDER_REPLICATE)
-        people.append((frame, faces.apply(invert(m), mesh), FOLDERS.index(Path(path).parent.name), path))
+    for gender, name in enumerate(FOLDERS):
+        for path in sorted((Path(folder) / ("held" if held_out else "train") / name).glob("*.jpg")):
+            known = level_face(str(path))
+            if known is not None:
+                people.append((*known, gender, str(path)))
     return people
 
 
