@@ -265,33 +265,18 @@ int32_t Belvista_CopyImage(const ImageDesc* source, ImageDesc* destination, uint
       source->width != destination->width || source->height != destination->height ||
       source->format != destination->format)
     return kPublicInvalidArgument;
-  const int32_t number = Belvista_MapFormat(source->format);
-  const int32_t size = Belvista_FormatBufferSize(source->width, source->height, number, source->pitch);
-  if (size < 1) return kPublicCannotProcess;
-  const Layout& layout = *ByNumber(number);
+  const int32_t number = Belvista_MapFormat(source->format), planes = imgconv::PlaneCount(source->format);
+  if (Belvista_FormatBufferSize(source->width, source->height, number, source->pitch) < 1) return kPublicCannotProcess;
 
   ImageDesc from = *source, to = *destination;
-  if ((flags & 1) != 0) {
-    Belvista_SplitPlanes(from.width, from.height, number, from.plane[0], from.pitch, from.plane);
-    Belvista_SplitPlanes(to.width, to.height, number, to.plane[0], to.pitch, to.plane);
-  }
   bool tighter = false;  // the destination has no room for the source's rows
-  for (int p = 0; p < Planes(layout); ++p) {
-    if (from.plane[p] == nullptr || to.plane[p] == nullptr) return kPublicInvalidArgument;
-    tighter |= to.pitch[p] != 0 && from.pitch[p] > to.pitch[p];
-  }
-  if (tighter) {
-    if (!imgconv::IsComplete(from) || !imgconv::IsComplete(to)) return kPublicInvalidArgument;
-    imgconv::CopyRows(from, to);
-    return kOk;
-  }
-  std::copy_n(source->pitch, 4, destination->pitch);
-  if ((flags & 1) != 0) {
-    if (from.plane[0] != to.plane[0]) std::memcpy(to.plane[0], from.plane[0], static_cast<size_t>(size));
-    return kOk;
-  }
-  for (int p = 0; p < Planes(layout); ++p)
-    imgconv::CopyPlane(from.plane[p], from.pitch[p], to.plane[p], from.pitch[p],
-                       {from.pitch[p], imgconv::RowsOfPlane(layout, from.height, p)});
+  for (int p = 0; p < planes; ++p) tighter |= to.pitch[p] != 0 && from.pitch[p] > to.pitch[p];
+  if (!tighter) std::copy_n(from.pitch, planes, to.pitch);
+  if ((flags & 1) != 0)
+    for (ImageDesc* picture : {&from, &to})
+      Belvista_SplitPlanes(picture->width, picture->height, number, picture->plane[0], picture->pitch, picture->plane);
+  if (!imgconv::IsComplete(from) || !imgconv::IsComplete(to)) return kPublicInvalidArgument;
+  imgconv::CopyRows(from, to);
+  std::copy_n(to.pitch, planes, destination->pitch);
   return kOk;
 }

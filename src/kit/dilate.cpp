@@ -113,6 +113,7 @@ Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
 Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t width = source->width, height = source->height;
+  if (width != destination->width || height != destination->height) return kErrorOtherWidth;
   if (radius < 0 || radius >= height - radius || radius >= width - radius) return 0;
   OwnedPlane copy;
   if (!KeepApart(memory, &source, *destination, &copy)) return kErrorNoMemory;

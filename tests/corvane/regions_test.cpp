@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "kit/corvane/landmark_masks.h"
+#include "kit/support.h"
 #include "stage.h"
 
 namespace {
@@ -48,6 +50,17 @@ TEST(CorvaneRegions, AreCutOutOfAMaskAtEveryScale) {
       EXPECT_EQ(BytesOf(*untouched), std::vector<uint8_t>(static_cast<size_t>(mask->width * mask->height), 255))
           << row.name << k;
     }
+  }
+}
+
+TEST(CorvaneRegions, TheirLumaComesFromEveryLayout) {
+  for (const uint32_t format : kit_test::kAllFormats) {
+    if (!kit::LayoutOf(format)->yuv) continue;
+    kit_test::Picture picture(format, 16, 4);
+    OwnedPlane grey(nullptr, 6, 2);
+    ASSERT_EQ(corvane::BK_GreyCrop(*picture.get(), {1, 1, 7, 3}, 1, grey.get()), 0) << std::hex << format;
+    for (int64_t x = 0; x < 6; ++x)
+      EXPECT_EQ(grey->data[x], picture.Pixel(x + 1, 1) >> 16) << std::hex << format << " " << x;
   }
 }
 

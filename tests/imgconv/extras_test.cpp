@@ -5,6 +5,7 @@
 #include <random>
 #include <vector>
 
+#include "imgconv/formats.h"
 #include "imgconv/hls.h"
 #include "imgconv/mt/downscale.h"
 #include "imgconv/pictures.h"
@@ -43,6 +44,23 @@ TEST(Hls, ColoursAndPictures) {
   EXPECT_EQ(Bytes({170, 0, 128}), Bytes(out.end() - 3, out.end()));
   EXPECT_EQ(-2, CVT_BgrImageToHls(luma.data(), out.data(), 3, 2, 6, 6));
   EXPECT_EQ(-1, CVT_BgrImageToHls(nullptr, out.data(), 3, 3, 9, 9));
+}
+
+TEST(Formats, BuffersAndCopiesOfRows) {
+  ImageDesc planar = {BELVISTA_I420, 101, 101, 0, {}, {}};
+  EXPECT_EQ(112 * 101 + 2 * 64 * 50, Belvista_AllocImage(&planar, 16));
+  EXPECT_EQ(planar.plane[0] + 112 * 101 + 64 * 50, planar.plane[2]);
+  TMemFree(nullptr, planar.plane[0]);
+
+  const uint8_t luma[] = {1, 2, 3, 4, 0, 0, 5, 6, 7, 8, 0, 0}, chroma[] = {1, 2, 3, 4, 0, 0};
+  Bytes y(12, 9), vu(6, 9);
+  const ImageDesc from = {
+      BELVISTA_NV21, 4, 2, 0, {const_cast<uint8_t*>(luma), const_cast<uint8_t*>(chroma)}, {6, 6}};
+  ImageDesc to = {BELVISTA_NV21, 4, 2, 0, {y.data(), vu.data()}, {}};
+  EXPECT_EQ(0, Belvista_CopyImage(&from, &to, 0));
+  EXPECT_EQ(6, to.pitch[1]);
+  EXPECT_EQ(Bytes({1, 2, 3, 4, 9, 9, 5, 6, 7, 8, 9, 9}), y);  // what lies between the rows stays
+  EXPECT_EQ(Bytes({1, 2, 3, 4, 9, 9}), vu);
 }
 
 TEST(Tight, OneBufferToAnother) {

@@ -116,6 +116,7 @@ TEST(ResizePlane, RefusesWithoutWriting) {
   EXPECT_EQ(-2, RSZ_ResizePlaneNearest(work.data(), 40, from.data(), 8, 8, 8, to.data(), -4, 4, 4));
   EXPECT_EQ(-1, RSZ_ResizePlaneBilinear(nullptr, 40, from.data(), 8, 8, 8, to.data(), 4, 4, 4));
   EXPECT_EQ(-1, RSZ_ResizePlaneBilinear(work.data(), 40, nullptr, 8, 8, 8, to.data(), 4, 4, 4));
+  EXPECT_EQ(-2, RSZ_ResizePlaneNearest(work.data(), 40, Bytes(65537).data(), 65537, 1, 65537, to.data(), 4, 4, 4));
   EXPECT_EQ(0, RSZ_ResizePlaneBilinear(work.data(), 40, from.data(), 8, 8, 8, to.data(), 0, 4, 4));
   EXPECT_EQ(Bytes(16, 9), to);
 }

@@ -154,7 +154,7 @@ int32_t RSZ_ResizePlanar420(void* work, int32_t work_size, const ImageDesc* sour
   for (const ImageDesc* picture : {source, destination})
     for (int p = 0; p < 3; ++p)
       if (picture->plane[p] == nullptr) return kErrorGeneral;
-  if (source->width < 2 || source->height < 2) return kErrorInvalidArgument;
+  if (source->width < 2 || source->width > imgconv::kWidestSource || source->height < 2) return kErrorInvalidArgument;
   if (destination->width < 1) return kOk;
   imgconv::RowMaker<imgconv::Bilinear> maker(work, imgconv::PlaneOf(*source), imgconv::PlaneOf(*destination),
                                              imgconv::Rounding::kTwice);

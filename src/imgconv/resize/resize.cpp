@@ -29,7 +29,7 @@ int32_t ResizeRows(void* work, int32_t work_size, const Plane& source, const Pla
   if (work == nullptr || source.data == nullptr || destination.data == nullptr) return kErrorGeneral;
   if (destination.width < 0 || work_size < int64_t{10} * destination.width) return kErrorInvalidArgument;
   if (destination.width == 0 || destination.height <= 0 || first_row >= end_row) return kOk;
-  if (source.width < 1 || source.height < 1) return kErrorInvalidArgument;
+  if (source.width < 1 || source.width > kWidestSource || source.height < 1) return kErrorInvalidArgument;
   if (Method::kMeans && ReduceWhole(source, destination, first_row, end_row)) return kOk;
   RowMaker<Method> maker(work, source, destination, Rounding::kOnce);
   for (int32_t y = first_row; y < end_row; ++y) maker.Make(y);
@@ -60,7 +60,7 @@ int32_t ResizeSemiPlanarRows(void* work, int32_t work_size, int32_t work_factor,
   if (work_factor == kEvenWidths && destination->width % 2 != 0) return kErrorInvalidArgument;
   if (destination->width < 0 || work_size < int64_t{work_factor} * destination->width) return kErrorInvalidArgument;
   if (destination->width == 0 || first_row >= end_row) return kOk;
-  if (source->width < 2 || source->height < 2) return kErrorInvalidArgument;  // no chroma to take
+  if (source->width < 2 || source->width > kWidestSource || source->height < 2) return kErrorInvalidArgument;
   RowMaker<Method> maker(work, PlaneOf(*source), PlaneOf(*destination), Rounding::kTwice);
   for (int32_t y = first_row; y < end_row; y += 2) {
     const int32_t chroma = std::min(maker.Make(y) / 2, source->height / 2 - 1);

@@ -16,6 +16,9 @@ struct Plane {
   uint8_t* row(int64_t y) const { return data + y * pitch; }
 };
 
+// Columns are kept in 16 bits.
+constexpr int32_t kWidestSource = 65536;
+
 inline Plane PlaneOf(const ImageDesc& picture) {
   return {picture.plane[0], picture.width, picture.height, picture.pitch[0]};
 }

@@ -8,20 +8,16 @@ Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step,
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return kErrorUnsupportedFormat;
   const kit::Layout& layout = *pixels.layout;
   const bool rgb = layout.code == BK_FMT_BGR || layout.code == BK_FMT_RGB;
-  const kit::Component& luma = layout.component[0];
-  if (!rgb && (!(layout.yuv || layout.components == 1) || luma.period > 2)) return kErrorUnsupportedFormat;
-  const int64_t pixel_bytes = luma.bytes / luma.period;
+  if (!rgb && !layout.yuv && layout.components != 1) return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < grey->height; ++y) {
-    const uint8_t* from =
-        pixels.plane[0] + (box.top + y) * step * pixels.pitch[0] + box.left * step * pixel_bytes + luma.offset[0];
+    const int64_t row = (box.top + y) * step;
     uint8_t* to = grey->data + y * grey->pitch;
     if (rgb) {
-      from -= luma.offset[0];
-      for (int64_t x = 0; x < grey->width; ++x, from += step * 3) {
+      const uint8_t* from = pixels.plane[0] + row * pixels.pitch[0] + box.left * step * 3;
+      for (int64_t x = 0; x < grey->width; ++x, from += step * 3)
         to[x] = static_cast<uint8_t>((from[0] + from[1] + from[2]) / 3);
-      }
     } else {
-      for (int64_t x = 0; x < grey->width; ++x) to[x] = from[x * step * pixel_bytes];
+      kit::LoadRow(pixels, 0, box.left * step, row, step, grey->width, to);
     }
   }
   return 0;
