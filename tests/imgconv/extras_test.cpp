@@ -54,8 +54,7 @@ TEST(Formats, BuffersAndCopiesOfRows) {
 
   const uint8_t luma[] = {1, 2, 3, 4, 0, 0, 5, 6, 7, 8, 0, 0}, chroma[] = {1, 2, 3, 4, 0, 0};
   Bytes y(12, 9), vu(6, 9);
-  const ImageDesc from = {
-      BELVISTA_NV21, 4, 2, 0, {const_cast<uint8_t*>(luma), const_cast<uint8_t*>(chroma)}, {6, 6}};
+  const ImageDesc from = {BELVISTA_NV21, 4, 2, 0, {const_cast<uint8_t*>(luma), const_cast<uint8_t*>(chroma)}, {6, 6}};
   ImageDesc to = {BELVISTA_NV21, 4, 2, 0, {y.data(), vu.data()}, {}};
   EXPECT_EQ(0, Belvista_CopyImage(&from, &to, 0));
   EXPECT_EQ(6, to.pitch[1]);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <thread>
 #include <tuple>
@@ -383,6 +384,51 @@ TEST(GpuDamage, CutsAndChangedWordsDoNoHarmSlow) {
   }
 }
 
+// Layers that contradict each other, or themselves, stay inside their memory.
+TEST(GpuDamage, OddShapesDoNoHarm) {
+  const auto run = [](Writer& net, const nn::TensorRef& out) {
+    net.output(out, "out");
+    const nn::Written written = net.finish();
+    SuperNetInfCL inf = GpuRecord(written);
+    inf.inputs[0].pixelMode = 4;
+    GpuNet live(inf);
+    if (live.code != 0) return live.code;
+    GpuRun pass(written);
+    const uint8_t pixels[81] = {};
+    NetImgInfCL& in = pass.record.inputs[0];
+    in.elemType = 1, in.H = in.W = 9, in.data = const_cast<uint8_t*>(pixels);
+    return live.Run(&pass);
+  };
+  {  // a tensor is a small picture, then a large one
+    Writer net(nn::Dialect::kGpu);
+    nn::TensorRef large = Writer::map(1, 200, 200);
+    large.id = net.input("data", 1, 2, 2).id;
+    EXPECT_EQ(run(net, net.pool(net.add(nn::kInpImg, {}, {}, {large}), {})), 0u);
+  }
+  {  // a window over the whole plane with steps and gaps
+    Writer net(nn::Dialect::kGpu);
+    const nn::TensorRef x = net.conv(net.input("data", 1, 2, 2), {.out = 4}, nn::Floats(4, 1.0f));
+    net.integer(0), net.counted(nn::Floats(16, 1.0f));
+    EXPECT_EQ(run(net, net.add(nn::kConv, {2, 2, 4000, 4000, 4000, 4000, 0, 4, 0, 0, 0, 0, 0, 0, 0, 1}, {x},
+                               {Writer::map(4, 1, 1)})),
+              0u);
+  }
+  {  // a rectifier takes the map for a vector: one slope in place of 3000
+    Writer net(nn::Dialect::kGpu);
+    nn::TensorRef x = net.conv(net.input("data", 1, 1, 1), {.out = 3000}, nn::Floats(3000, 1.0f));
+    x.dims = 1;
+    net.raw({0.5f});
+    EXPECT_EQ(run(net, net.add(nn::kRelu, {2, 1}, {x}, {Writer::map(3000, 1, 1)})), 0u);
+  }
+  {  // sizes whose products leave 32 bits
+    Writer net(nn::Dialect::kGpu);
+    net.integer(0), net.counted({2});
+    EXPECT_EQ(run(net, net.add(nn::kConv, {1, 1, 1, 4095, 1, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0},
+                               {net.input("data", 1, 1, 2)}, {Writer::map(1, 1, 1 << 20)})),
+              0x110100Au);
+  }
+}
+
 // A driver that fails once, at the n-th call from now. Any device passes for a GPU.
 const nngpu::OpenClApi* real_driver = nullptr;
 std::atomic<int> calls_left{0};
@@ -458,6 +504,32 @@ TEST(GpuEngine, AFailingDriverLeavesTheWorkToTheHostSlow) {
   }
   nngpu::UseOpenCl(nullptr);
   EXPECT_GT(failed_passes, 0);
+}
+
+// A device has one program at a time. A slow driver leaves time to meet.
+TEST(GpuEngine, TwoThreadsMakeNetworksOnOneGpuSlow) {
+  if (OpenClForTests() == nullptr) GTEST_SKIP() << "no OpenCL here";
+  real_driver = nngpu::LoadOpenCl();
+  calls_left = 1 << 30;
+  nngpu::OpenClApi slow = FailingDriver();
+  slow.CreateKernel = [](nngpu::Handle program, const char* name, int32_t* code) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return real_driver->CreateKernel(program, name, code);
+  };
+  nngpu::UseOpenCl(&slow);
+  const std::shared_ptr<nngpu::Device> kept = nngpu::FindDevice(nngpu::Choice::kBest);
+  const auto make = [](bool curves) {
+    Writer net(nn::Dialect::kGpu);
+    nn::TensorRef x = net.input("data", 1, 4, 4);
+    for (int i = 0; i < 20; ++i) x = curves ? net.sigmoid(x) : net.dropout(x, 0.5f);
+    net.output(x, "out");
+    const nn::Written written = net.finish();
+    for (int i = 0; i < 3; ++i) EXPECT_STREQ(GpuNet(written, nngpu::Choice::kBest).get()->device->Name(), "OpenCL");
+  };
+  std::thread other(make, true);
+  make(false);
+  other.join();
+  nngpu::UseOpenCl(nullptr);
 }
 
 }  // namespace

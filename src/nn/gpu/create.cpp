@@ -1,6 +1,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 #include <new>
 
 #include "nn/gpu/builder.h"
@@ -62,7 +63,7 @@ uint32_t ReadInputs(const SuperNetInfCL& inf, Net* net) {
     if (entry == nullptr) return Log("No Matched Input Image ID \n"), kBadModel;
     if (entry->meanShape > 2) return Log("Input Image Mean/Norm Data Err \n"), kBadModel;
     InputForm form = {};
-    form.id = out.id;
+    form.layer = layer.index, form.id = out.id;
     form.pixelMode = entry->pixelMode;
     const bool mean = entry->hasMean == 1, norm = entry->hasNorm == 1;
     if ((mean && entry->mean == nullptr) || (norm && entry->norm == nullptr))
@@ -104,6 +105,9 @@ uint32_t Create(const SuperNetInfCL& inf, std::shared_ptr<Device> device, Net* n
   code = PlanImages(net);
   if (code != 0) return Log("rvCreateFeaturMapPond_cl Err %x \n", code), code;
 
+  // Networks may share the device, which makes kernels of the program that it was prepared for last.
+  static std::mutex making;
+  std::lock_guard lock(making);
   std::set<Program> programs;
   for (const Step& step : net->steps)
     if (step.kind == Step::kLaunch) programs.insert(step.program);
@@ -121,7 +125,7 @@ uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>
   for (;;) {
     std::shared_ptr<Device> device = FindDevice(choice);
     if (device == nullptr) return kNoImage;
-    const bool host = device == nullptr || std::strcmp(device->Name(), "host") == 0;
+    const bool host = std::strcmp(device->Name(), "host") == 0;
     *net = std::make_unique<Net>();
     const uint32_t code = Create(inf, device, net->get());
     if (code == 0) return 0;

@@ -57,7 +57,7 @@ struct Layer {
 
 // One picture's way into its tensor.
 struct InputForm {
-  int32_t id;
+  int32_t layer, id;
   uint32_t pixelMode;
   std::vector<float> mean, norm;  // halves, one a channel; empty: none
   uint32_t refused;               // 0, or what every run ends with, since mean and norm cannot be applied

@@ -15,7 +15,9 @@ const Layer* OnlyReader(const Net& net, const Layer& layer, nn::Kind kind) {
   if (next >= net.layers.size()) return nullptr;
   const Layer& reader = net.layers[next];
   const int32_t id = layer.out->id;
-  if (reader.words.kind != kind || reader.in->id != id || !reader.in->SameShape(*layer.out)) return nullptr;
+  if (reader.words.kind != kind || reader.in->id != id || reader.in->dims != layer.out->dims ||
+      !reader.in->SameShape(*layer.out))
+    return nullptr;
   if (reader.out->id == id) return &reader;  // in place: whoever reads it later means the reader's result
   if (layer.out->role == nn::kOutputRole) return nullptr;
   for (size_t i = next + 1; i < net.layers.size(); ++i)

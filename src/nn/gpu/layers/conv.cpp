@@ -10,11 +10,11 @@ constexpr uint32_t kNoConvolution = 0x1100004, kNoDeconvolution = 0x1100214;
 struct Words : nn::KernelWords<int32_t> {
   explicit Words(const Layer& layer) : nn::KernelWords<int32_t>(layer.words) {}
   int64_t Taps() const { return int64_t{kernelH} * kernelW; }
-  // Small enough for products of them to stay numbers.
-  bool Sound() const {
+  // Small enough for products of them, and of them and the sides of `map`, to stay numbers.
+  bool Sound(const Tensor& map) const {
     const auto [least, most] = std::minmax({kernelH, kernelW, strideH, strideW, dilationH, dilationW});
     return least >= 1 && most < 4096 && std::min({top, bottom, left, right}) >= 0 &&
-           std::max({top, bottom, left, right}) < 4096;
+           std::max({top, bottom, left, right}) < 4096 && std::max(map.h, map.w) < 1 << 18;
   }
   bool Square(int kernel, int stride, int dilation) const {
     return kernelH == kernel && kernelW == kernel && strideH == stride && strideW == stride && dilationH == dilation &&
@@ -72,7 +72,7 @@ int32_t SetActivation(const Layer* activation, Arguments* a) {
 uint32_t LoadConv(Layer* layer, WeightBlocks* blocks) {
   const Words k(*layer);
   if (k.groups < 1) return Log("Error: iGrpNum is 0\n"), kBadWeights;
-  if (!k.Sound()) return kBadWeights;
+  if (!k.Sound(*layer->out)) return kBadWeights;
   const int64_t inputs = layer->in->c / k.groups;
   const int32_t outputs = layer->Int(15) == 1 ? layer->out->Channels() : layer->out->c;
   const int64_t expected = inputs * k.Taps() * outputs;
@@ -154,6 +154,7 @@ uint32_t BuildWholePlanes(const Layer& layer, const Words& k, Arguments a, Build
       k.kernelW != in.w || out.h != 1 || out.w != 1)
     return Log("FullConv Err! %x \n", kNoConvolution), kNoConvolution;
   a.p[0] = 1, a.p[1] = 1;
+  std::fill_n(a.p + 10, 4, 1);  // a window that does not move has no strides, and no gaps either
   builder->Launch(kDepthwiseAny, a, 1, 1, out.c / 4 * 4);  // the last channels of an odd number are left out
   return 0;
 }
@@ -203,7 +204,7 @@ uint32_t LoadDeconv(Layer* layer, WeightBlocks* blocks) {
   const Words k(*layer);
   if (k.groups < 1) return Log("Error: iGrpNum is 0\n"), kBadWeights;
   if (k.Taps() == 1) return Log("The Deconv Kernel == 1x1 \n"), kBadWeights;
-  if (!k.Sound()) return kBadWeights;
+  if (!k.Sound(*layer->in)) return kBadWeights;
   const int64_t inputs = layer->in->c / k.groups, outputs = std::max(layer->out->c / k.groups, 1);
   const int64_t expected = k.Taps() * inputs * layer->out->c;
   return LoadKernel(layer, blocks, expected, layer->out->c, [&](const std::vector<float>& weights, int32_t* length) {

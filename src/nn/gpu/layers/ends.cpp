@@ -8,7 +8,7 @@ namespace {
 
 uint32_t BuildInput(const Layer& layer, const Layer*, Builder* builder) {
   int32_t form = 0;
-  while (builder->net().inputs[static_cast<size_t>(form)].id != layer.out->id) ++form;
+  while (builder->net().inputs[static_cast<size_t>(form)].layer != layer.index) ++form;
   builder->Add(Step::kInput).label = form;
   return 0;
 }
