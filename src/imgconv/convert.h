@@ -7,8 +7,9 @@
 //   CVT_MergeChange(context, &source, &work, &retouched, &destination)   home without a trace of the way
 //   CVT_Destroy(nullptr, context)
 //
-// Source and destination have the same size. Results: 0 done; -1 a null argument or plane; -2 no such pair, another
-// size, a size below the pair's minimum, or a pitch below the row. After a refusal nothing is written.
+// Source and destination have the same size; an odd 4:2:0 picture made from RGB has room for (height + 1) / 2 rows of
+// chroma. Results: 0 done; -1 a null argument or plane; -2 no such pair, another size, a size below the pair's minimum,
+// or a pitch below the row. After a refusal nothing is written.
 #pragma once
 
 #include <cstdint>
