@@ -238,11 +238,20 @@ bool Wanted(const FeatureSettings& caller, const BlockRow& block, const FieldRow
   }
 }
 
+// Features count on levels of at most 100 per cent, also from a configuration buffer or the application's own table.
+int64_t HeldLevel(int64_t level) { return std::clamp<int64_t>(level, -100, 100); }
+bool IsLevel(const FieldRow& row) {
+  return row.field.kind == FieldKind::kPerFace || row.merge == MergeRule::kNotNegative;
+}
+
 // Modules keep four layers.
 template <typename Block>
 void HoldLayers(Block* block) {
   block->colour_count = std::clamp<int64_t>(block->colour_count, 0, 4);
-  for (FaceLevelSet& face : block->face_levels) face.count = std::clamp<int64_t>(face.count, 0, 4);
+  for (FaceLevelSet& face : block->face_levels) {
+    face.count = std::clamp<int64_t>(face.count, 0, 4);
+    for (int64_t& level : face.level) level = HeldLevel(level);
+  }
 }
 
 // One line for each block and face: its state and all its numbers. Lower lids have none.
@@ -366,8 +375,11 @@ Result Nimbrel_MergeSettings(FeatureSettings* engine, const FeatureSettings* cal
     for (const FieldRow& row : block.fields) {
       if (!Wanted(*caller, block, row)) continue;
       const Extent extent = ExtentOf(row.field.kind);
+      const int64_t count = std::min(faces, extent.faces);
       std::memcpy(At<char>(engine, row.field.offset), At<char>(*caller, row.field.offset),
-                  static_cast<size_t>(extent.element * std::min(faces, extent.faces)));
+                  static_cast<size_t>(extent.element * count));
+      for (int face = 0; IsLevel(row) && face < count; ++face)
+        SetValue(engine, row.field, face, HeldLevel(GetValue(*engine, row.field, face)));
     }
   }
   HoldLayers(&engine->eEyeShadow);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <exception>
 #include <mutex>
-#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -76,7 +76,7 @@ class Engine {
     for (int i = 0; i < count; ++i) {
       try {
         threads_.emplace_back([this, generation = generation_] { Work(generation); });
-      } catch (const std::system_error&) {
+      } catch (const std::exception&) {  // no thread, or no memory for one
         __android_log_print(ANDROID_LOG_WARN, "belvista", "%d of %d worker threads started", i, count);
         return;
       }

@@ -94,6 +94,19 @@ TEST(Settings, MergeLeavesOutValuesThatMeanNothing) {
   }
 }
 
+TEST(Settings, MergeHoldsLevelsToAHundred) {
+  for (const SettingsField field : {SETTINGS_FIELD(eTeethWhite.levels), SETTINGS_FIELD(eSkinTone.tone_a),
+                                    SETTINGS_FIELD(eBlush.face_levels), SETTINGS_FIELD(eContactLen.level)}) {
+    FeatureSettings engine, caller;
+    SetEngineDefaults(&engine);
+    FeatureSettings_Reset(&caller);
+    StateOf(&caller, field) = kStateOn;
+    SetValue(&caller, field, 0, INT32_MAX);
+    Nimbrel_MergeSettings(&engine, &caller, 1);
+    EXPECT_EQ(GetValue(engine, field, 0), 100) << BlockOf(field).name;
+  }
+}
+
 TEST(Settings, MergeHoldsLayersToFourAndKeepsMissingTemplates) {
   FeatureSettings engine, caller;
   SetEngineDefaults(&engine);
