@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "features/skin/blemish/deblemish.h"
+#include "features/skin/blemish/fill.h"
 #include "features/skin/blemish/patch.h"
 #include "features/skin/eyebag/depouch.h"
 #include "features/skin/eyebag/work_area.h"
@@ -107,6 +108,20 @@ TEST(Blemishes, PatchesAreAsBrightAsTheSkin) {
     if (skin::At(*mask, x, y) == deblemish::kPatch) after += pixel;
   });
   EXPECT_NEAR(after / count, before / count, 0.25);
+}
+
+TEST(Blemishes, SpotsAtTheRegionsBorderStay) {
+  OwnedImage image(nullptr, BK_FMT_NV21, 256, 256);
+  BK_Plane luma = BK_LumaPlaneOfImage(image.get());
+  skin::ForPixels(luma, [](uint8_t& pixel, int32_t x, int32_t y) { pixel = static_cast<uint8_t>(x ^ y); });
+  for (const uint8_t label : {deblemish::kPlainSpot, deblemish::kCoarseSpot, deblemish::kDarkCoreSpot}) {
+    OwnedPlane map(nullptr, 64, 64);
+    BK_PlaneFill(map.get(), deblemish::kCleanSkin);
+    for (const int side : {0, 60})
+      for (int i = 0; i < 4; ++i) skin::At(*map, side + i, side) = skin::At(*map, side, side + i) = label;
+    ASSERT_EQ(deblemish::FillSpots(nullptr, *image, {0, 0, 256, 256}, label, 100, map.get()), kOk);
+    skin::ForPixels(luma, [](uint8_t& pixel, int32_t x, int32_t y) { ASSERT_EQ(pixel, static_cast<uint8_t>(x ^ y)); });
+  }
 }
 
 // A fold is deeper here and there, which alone would look like a row of spots.
@@ -340,6 +355,23 @@ TEST(SkinFaces, WithoutLevelsNothingHappens) {
     const std::vector<uint8_t> before = scene.LumaCopy();
     EXPECT_EQ(feature.run(scene.context(), scene.image(), none), kOk);
     EXPECT_EQ(scene.LumaCopy(), before) << feature.name;
+  }
+}
+
+TEST(SkinFaces, LevelsEndAtAHundred) {
+  DrawnPicture picture(640, 480);
+  picture.AddFace(64, 0, 1);
+  AddTexture(&picture, 5);
+  for (const Feature& feature : kFeatures) {
+    std::vector<uint8_t> after[2];
+    for (const int64_t level : {100, 1000}) {
+      Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
+      Draw(picture, &scene);
+      const int64_t levels[10] = {level};
+      EXPECT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
+      after[level > 100] = scene.LumaCopy();
+    }
+    EXPECT_EQ(after[0], after[1]) << feature.name;
   }
 }
 

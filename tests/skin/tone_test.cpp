@@ -34,6 +34,17 @@ TEST(SkinTone, GreyStaysGreyAndTheCurveLiftsTheMiddle) {
     }
 }
 
+TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
+  uint32_t pixel[2];
+  for (const bool wild : {false, true}) {
+    Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
+    SkinTone_SetParams(scene.context(), wild ? static_cast<uint32_t>(-1) : 0, 0, 0, wild ? 1000 : 100, 0, 0, 0);
+    ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+    pixel[wild] = scene.Pixel(100, 120);
+  }
+  EXPECT_EQ(pixel[0], pixel[1]);
+}
+
 TEST(SkinTone, VideoLeavesTheCurveToSmoothing) {
   Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
   SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1);

@@ -1,5 +1,7 @@
-// The two pictures of a process call.
+// What process calls begin with: the two pictures and the faces' levels.
 #pragma once
+
+#include <algorithm>
 
 #include "kit/corvane/corvane.h"
 #include "platform/result.h"
@@ -15,5 +17,8 @@ inline Result OpenPictures(const EngineImage* source, const EngineImage* destina
   const Result result = BK_NormalizeImage(from);
   return result != kOk ? result : BK_NormalizeImage(to);
 }
+
+// 0 to 100; configuration files hold any number.
+inline int64_t LevelOf(const int64_t* levels, int64_t face) { return std::clamp<int64_t>(levels[face], 0, 100); }
 
 }  // namespace skin

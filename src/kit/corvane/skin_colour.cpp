@@ -254,7 +254,9 @@ Result Corvane_SkinToneColour(CorvaneContext* context, const BK_Image* image, ui
   if (face < 0) return 0;
   const auto& [left, top, right, bottom] = context->face_rects[face];
   const float(*landmarks)[2] = corvane::FullLandmarks(*context, face);
-  if (right <= left || bottom <= top || landmarks == nullptr) return 0;
+  if (right <= left || bottom <= top || landmarks == nullptr ||
+      !corvane::CanMeasure(*image, context->face_rects[face], context->work_scale))
+    return 0;
   OwnedPlane skin(context->mem_mgr, context->skin_mask.width, context->skin_mask.height);
   if (!skin) return kErrorNoMemory;
   BK_PlaneCopy(&context->skin_mask, skin.get());

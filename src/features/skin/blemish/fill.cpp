@@ -129,7 +129,6 @@ BK_Rect Deblemish_FindCloneSource(const BK_Plane& map, const BK_Rect& box) {
 
 Result Deblemish_FillRegionBox(const Work& work, const BK_Rect& box, const BK_Rect& source) {
   const BK_Plane& map = *work.map;
-  if (box.left < 1 || box.top < 1 || box.right >= map.width || box.bottom >= map.height) return kOk;
   const Span columns(box.left, box.right, work.scale_x), rows(box.top, box.bottom, work.scale_y);
   if (!columns.Fits(work.image.width) || !rows.Fits(work.image.height)) return kOk;
 
@@ -160,15 +159,13 @@ Result Deblemish_FillRegionBox(const Work& work, const BK_Rect& box, const BK_Re
   return result;
 }
 
-// The spot's box with room around it, cut at multiples of 4 but for dark cores. Empty: leave the spot.
+// The spot's box with room around it, cut at multiples of 4 but for dark cores. Empty at the map's border: there the
+// spot stays.
 BK_Rect BoxToFill(const BK_Rect& spot, int32_t margin, uint8_t label, const BK_Plane& map) {
-  const BK_Rect wide = {spot.left - margin, spot.top - margin, spot.right + margin, spot.bottom + margin};
-  if (label == kDarkCoreSpot) return wide;
   const int32_t width = static_cast<int32_t>(map.width), height = static_cast<int32_t>(map.height);
-  BK_Rect box = {wide.left & ~3, wide.top & ~3, (wide.right + 3) & ~3, (wide.bottom + 3) & ~3};
-  if (label == kPlainSpot)
-    return {std::max(box.left, 0), std::max(box.top, 0), std::min(box.right, width & ~3),
-            std::min(box.bottom, height & ~3)};
+  BK_Rect box = {spot.left - margin, spot.top - margin, spot.right + margin, spot.bottom + margin};
+  if (label != kDarkCoreSpot) box = {box.left & ~3, box.top & ~3, (box.right + 3) & ~3, (box.bottom + 3) & ~3};
+  if (label == kPlainSpot) box.right = std::min(box.right, width & ~3), box.bottom = std::min(box.bottom, height & ~3);
   const bool inside = box.left > 0 && box.top > 0 && box.right < width && box.bottom < height;
   return inside ? box : BK_Rect{};
 }

@@ -28,8 +28,9 @@ Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImag
 
   corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
+    const int64_t level = skin::LevelOf(levels, i);
     Eyes eyes;
-    if (levels[i] > 0 && EyesOf(*context, i, &eyes)) outcome.Add(treat(i, eyes, levels[i], to));
+    if (level > 0 && EyesOf(*context, i, &eyes)) outcome.Add(treat(i, eyes, level, to));
   }
   return outcome.result();
 }

@@ -40,15 +40,16 @@ Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, con
   corvane::Outcome outcome;
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
-    if (context->antishine.levels[i] < 1) continue;
+    const int64_t level = skin::LevelOf(context->antishine.levels, i);
+    if (level < 1) continue;
     const BK_Plane* mask;
     result = masks.Of(i, &mask);
     if (result != kOk) return result;
     if (mask == nullptr) continue;
     const bool has_points = context->face_landmarks != nullptr && context->face_landmarks[i].count == kLandmarks;
     outcome.Add(shine::AntiShine_ProcessFace(context->mem_mgr, to, *mask,
-                                             has_points ? context->face_landmarks[i].points : nullptr,
-                                             context->antishine.levels[i], context->antishine.strength));
+                                             has_points ? context->face_landmarks[i].points : nullptr, level,
+                                             context->antishine.strength));
   }
   return outcome.result();
 }

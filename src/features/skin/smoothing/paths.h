@@ -3,6 +3,7 @@
 // place.
 #pragma once
 
+#include "features/skin/open_pictures.h"
 #include "features/skin/smoothing/skin_soften.h"
 #include "kit/corvane/corvane.h"
 
@@ -33,7 +34,7 @@ Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma);
 namespace skin_soften {
 
 inline int64_t LevelOf(const CorvaneContext& context, int64_t face) {
-  return context.soften.levels != nullptr ? context.soften.levels[face] : 0;
+  return context.soften.levels != nullptr ? skin::LevelOf(context.soften.levels, face) : 0;
 }
 
 // What skin tone leaves to video smoothing: both 0 unless it did.

@@ -131,7 +131,7 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   BK_Plane view = BK_PlaneSubView(luma, box.left * scale, box.top * scale, box.right * scale, box.bottom * scale);
   if (view.width < kSmallest || view.height <= kSmallest) return kOk;
 
-  const float level = static_cast<float>(std::min<int64_t>(LevelOf(*context, 0), 100)) / 100.0f;
+  const float level = static_cast<float>(LevelOf(*context, 0)) / 100.0f;
   Grid grid;
   Result result = SkinSoften_VarianceStats(memory, context->pool, view,
                                            SaturatingTruncate<int32_t>(255.0f * BK_FastPow(level, 0.5f)), &grid);

@@ -29,7 +29,7 @@ Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, c
 
   corvane::Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
-    const int64_t level = context->teeth.levels[i];
+    const int64_t level = skin::LevelOf(context->teeth.levels, i);
     const BK_LandmarkSet& set = context->face_landmarks[i];
     if (level <= 0 || set.count != kLandmarks) continue;
     teeth::TeethMask mask;

@@ -43,7 +43,7 @@ Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
     result = Corvane_BuildLevelMask(context, mask.get(), shares);
     if (result != kOk) return result;
   }
-  const auto percent = [](int64_t v) { return static_cast<int32_t>(std::min<int64_t>(v, 100)); };
+  const auto percent = [](int64_t v) { return static_cast<int32_t>(std::clamp<int64_t>(v, 0, 100)); };
   const AutoToneParams values = {percent(largest), percent(params.tintStrength), percent(params.tintBalance),
                                  percent(params.blackStrength)};
   const BK_Plane* weight = mask ? mask.get() : nullptr;
