@@ -139,4 +139,44 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
   EXPECT_EQ(points[0], points[1]);
 }
 
+TEST(FaceVideo, ATiltedFaceKeepsItsAngle) {
+  Scene scene;
+  // The first look at the face sees it tilted by 60 degrees, though the detector calls it upright.
+  const auto main = scene.networks.answer;
+  scene.networks.answer = [&](Net net, const void* pixels, float* const* out) {
+    main(net, pixels, out);
+    if (net != Net::kInitial) return;
+    const LT_Point* mean = LT_LoadModelData().shapes + kLtShapeInitial;
+    const LT_Map tilt = LT_RotationAboutCentre(64, 64, 60 * M_PI / 180);
+    for (int i = 0; i < 29; ++i) {
+      const LT_Point plain = {mean[i].x / 2, mean[i].y / 2}, tilted = LT_Apply(tilt, plain);
+      out[0][2 * i] = tilted.x - plain.x, out[0][2 * i + 1] = tilted.y - plain.y;
+    }
+  };
+  scene.faces = {{400, 300}};
+  Tracker tracker;
+  for (int frame = 0; frame < 4; ++frame) {
+    ASSERT_EQ(0, scene.Show(&tracker));
+    EXPECT_NEAR(-60, tracker.found->roll[0], 5) << frame;
+  }
+}
+
+TEST(FaceVideo, LooksAgainWhenNobodyWasAFace) {
+  Scene scene;
+  Tracker tracker;
+  scene.faces = {{200, 200}, {900, 300}};
+  const auto answer = scene.networks.answer;
+  scene.networks.answer = [&](Net net, const void* pixels, float* const* out) {
+    answer(net, pixels, out);
+    if (net == Net::kMain) out[1][1] = -5;
+  };
+  for (int frame = 0; frame < 3; ++frame) {
+    EXPECT_EQ(kLtFaceLost, scene.Show(&tracker)) << frame;
+    EXPECT_EQ(0, tracker.found->count);
+  }
+  scene.networks.answer = answer;
+  EXPECT_EQ(0, scene.Show(&tracker));
+  EXPECT_EQ(2, tracker.found->count);
+}
+
 }  // namespace

@@ -97,9 +97,9 @@ void LT_LoseFace(LT_WorkContext& c) {
 int32_t LT_RegressFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& face_box, uint32_t code,
                        LT_Kind kind) {
   c.kind = kind;
-  c.code = LT_MapOrientationCode(code);
-  if (c.code < 1 || c.code > 4) c.code = 1;
   if (kind == kLtStill) c.tracking = false;
+  if (!c.tracking) c.code = LT_MapOrientationCode(code);  // a followed face's angle goes with the code it began with
+  if (c.code < 1 || c.code > 4) c.code = 1;
   LT_Box box = face_box;
   bool seen = true;
   if (c.tracking)

@@ -131,6 +131,7 @@ int32_t LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t 
   for (int32_t i = 0; i < count; ++i)
     LT_WriteFace(tracker->results[faces[i].result], faces[i].box, video.track[faces[i].result], out);
   Remember(tracker, *out);
+  if (count == 0 && video.status == 0) video.status = kLtFaceLost;  // of several faces none was one
   video.frames_without = count > 0 ? 0 : video.frames_without + 1;
   return video.status;
 }
