@@ -1,11 +1,13 @@
 """Labelled faces for the age and gender network.
 
-usage: attributes_data.py FACES OUT.npz [COUNT]     FACES comes from gather.py; about 10 minutes for 6000
+usage: attributes_data.py FACES OUT.npz [COUNT]     FACES comes from gather.py; 5 minutes for 8000
 
-The teacher (faceres) gives the age, as an expected value, and how sure the gender is; pairs of one
-gender take it from the folder's name.
+Folders tell the gender, the teacher (faceres) the age. Nobody in the photos is much older than 50, so some are drawn
+older: grey hair, deeper folds, thinner lips. Some get another person's hair, whatever the gender, some turn their head.
+People of rare ages are taken more often.
 """
 import sys
+from pathlib import Path
 
 import cv2
 import numpy as np
@@ -13,6 +15,18 @@ import torch
 
 import people
 from graph import Graph, evaluate
+from mean_mesh import level
+
+PLAIN_SIGHT = {"049m": 50, "059f": 47, "019f": 43, "030f": 45, "007f": 31}     # where the teacher is clearly wrong
+YEARS = 15      # what `older` adds at strength 1, by eye
+LIPS = [61, 185, 40, 39, 37, 0, 267, 269, 270, 409, 291, 375, 321, 405, 314, 17, 84, 181, 91, 146,
+        78, 191, 80, 81, 13, 311, 310, 415, 308, 324, 402, 317, 14, 87, 178, 88, 95]
+FOLDS = [           # rows of mesh points, how deep, how wide
+    (1.0, 2, [129, 203, 206, 216, 212], [358, 423, 426, 436, 432]),                 # nose to mouth
+    (0.8, 2, [57, 212, 214], [287, 432, 434]),                                      # mouth to jaw
+    (0.8, 2, [244, 128, 121, 120, 119, 118, 117], [464, 357, 350, 349, 348, 347, 346]),     # under the eyes
+    (0.6, 1, [103, 67, 109, 10, 338, 297, 332], [104, 69, 108, 151, 337, 299, 333]),        # on the forehead
+    (0.6, 1, [226, 35, 143], [130, 31, 111], [446, 265, 372], [359, 261, 340])]             # beside the eyes
 
 
 def teach(graph, rgb):
@@ -22,31 +36,113 @@ def teach(graph, rgb):
     return man[:, 0], years @ np.arange(years.shape[1])
 
 
-def teacher_crop(frame):
-    side, top = 3.6 * people.EYES, people.SIDE / 2 + 0.45 * people.EYES
-    m = np.array([[side / 224, 0, people.SIDE / 2 - side / 2], [0, side / 224, top - side / 2]])
-    return cv2.warpAffine(frame, m, (224, 224), flags=cv2.INTER_LINEAR | cv2.WARP_INVERSE_MAP,
-                          borderMode=cv2.BORDER_REPLICATE)
+def teacher_crop(frame, scale=1.0, shift=(0, 0)):
+    side = 3.6 * people.EYES * scale
+    left, top = people.SIDE / 2 + shift[0] - side / 2, people.SIDE / 2 + 0.45 * people.EYES + shift[1] - side / 2
+    return cv2.warpAffine(frame, np.array([[side / 224, 0, left], [0, side / 224, top]]), (224, 224),
+                          flags=cv2.INTER_LINEAR | cv2.WARP_INVERSE_MAP, borderMode=cv2.BORDER_REPLICATE)
+
+
+def ages(known):
+    """The teacher's mean over ten crops of each face, or what plain sight says."""
+    random, graph, out = np.random.default_rng(1), Graph("faceres"), []
+    for frame, _, _, path in known:
+        crops = [teacher_crop(frame, s, random.uniform(-2, 2, 2)) for s in (0.85, 0.92, 1, 1.08, 1.16)]
+        out.append(float(teach(graph, np.stack(crops + [c[:, ::-1] for c in crops]))[1].mean()))
+    return np.array([PLAIN_SIGHT.get(Path(p[3]).stem, age) for p, age in zip(known, out)])
+
+
+def inside(mesh, soft):
+    mask = np.zeros((people.SIDE, people.SIDE), np.float32)
+    cv2.fillConvexPoly(mask, cv2.convexHull(mesh.astype(np.float32)).astype(np.int32), 1)
+    return cv2.GaussianBlur(mask, (0, 0), soft)[..., None]
+
+
+def older(random, frame, mesh, strength):
+    """The same person about YEARS * strength years later."""
+    x = frame.astype(np.float32)
+    face, depth = inside(mesh, 3), np.zeros(frame.shape[:2], np.float32)
+    for deep, wide, *rows in FOLDS:
+        for row in rows:
+            line = np.zeros_like(depth)
+            at = np.linspace(0, len(row) - 1, 40)
+            curve = np.stack([np.interp(at, range(len(row)), mesh[row, i]) for i in (0, 1)], 1)
+            cv2.polylines(line, [np.round(curve * 16).astype(np.int32)], False, 1.0, wide, cv2.LINE_AA, 4)
+            line = cv2.GaussianBlur(line, (0, 0), 1)
+            depth += deep * random.uniform(0.4, 1.2) * (line - 0.8 * np.roll(cv2.GaussianBlur(line, (0, 0), 1.5), 2, 0))
+    x += 0.7 * strength * face * (x - cv2.GaussianBlur(x, (0, 0), 3))
+    x *= 1 - 0.5 * strength * depth[..., None]
+
+    lab = cv2.cvtColor(frame, cv2.COLOR_RGB2LAB).astype(np.float32)
+    up = 0.35 * people.EYES * (mesh[10] - mesh[152]) / np.linalg.norm(mesh[10] - mesh[152])
+    spots = np.clip(mesh[[10, 109, 338, 67, 297]] + up, 0, people.SIDE - 1).astype(int)
+    off = (cv2.GaussianBlur(lab, (0, 0), 1.5) - np.median(lab[spots[:, 1], spots[:, 0]], 0)) * np.float32([0.6, 1, 1])
+    hair = np.exp(-(off ** 2).sum(2, keepdims=True) / 500) * (1 - face) * min(0.9, strength * random.uniform(0.3, 1.2))
+    grey = x.mean(2, keepdims=True)
+    x += hair * (random.uniform(70, 110) + 0.62 * grey - x)
+
+    goal, eyes = mesh.copy(), people.SIDE / 2
+    goal[LIPS, 1] += 0.2 * strength * (mesh[LIPS, 1].mean() - mesh[LIPS, 1])
+    low = np.clip((mesh[:, 1] - eyes) / (mesh[152, 1] - eyes), 0, 1)
+    goal[:, 1] += 2.4 * strength * low
+    goal[:, 0] += 0.07 * strength * low * (mesh[:, 0] - eyes)
+    return people.reshape(np.clip(x, 0, 255).astype(np.uint8), mesh, goal), goal
+
+
+def other_hair(a, b):
+    """The face of `a` in what surrounds the face of `b`, in the colours of `b`."""
+    round_ = people.reshape(b[0], b[1], a[1]).astype(np.float32)
+    face, x = inside(a[1], 2), a[0].astype(np.float32)
+    x += ((round_ - x) * face).sum((0, 1)) / face.sum()
+    return np.clip(round_ + (x - round_) * face, 0, 255).astype(np.uint8)
+
+
+def turned(frame, mesh, angle):
+    """The head turned, taken for a ball with a nose."""
+    middle, wide = (mesh[234] + mesh[454]) / 2, np.linalg.norm(mesh[454] - mesh[234]) / 2
+    x, y = ((mesh - middle) / wide).T
+    nose = np.exp(-((mesh - mesh[4]) ** 2).sum(1) / (0.2 * wide) ** 2)
+    z = np.sqrt(np.maximum(1 - 0.9 * x ** 2 - 0.3 * y ** 2, 0.02)) + 0.25 * nose
+    goal = np.stack([x * np.cos(angle) + z * np.sin(angle), y], 1)
+    goal = level(goal) * people.EYES + (people.SIDE - 1) / 2
+    return people.reshape(frame, mesh, goal)
+
+
+def draw(random, known, years, rare):
+    """(picture, gender, age) of somebody; `rare` says how often each is taken."""
+    i = random.choice(len(known), p=rare)
+    frame, mesh, gender, _ = known[i]
+    age, like = years[i], np.array([p[2] == gender for p in known])
+    like[i] = False
+    if random.random() < 0.25:
+        frame = other_hair(known[i], known[random.integers(len(known))])
+    elif random.random() < 0.6:                     # of about one age: a mix looks in between
+        near = like * np.exp(-np.abs(years - age) / 3)
+        j = random.choice(len(known), p=near / near.sum())
+        share = random.beta(0.8, 0.8)
+        goal = mesh + random.beta(0.8, 0.8) * (known[j][1] - mesh)
+        looks = [people.reshape(known[k][0], known[k][1], goal).astype(np.float32) for k in (i, j)]
+        frame, mesh, age = (looks[0] + share * (looks[1] - looks[0])).astype(np.uint8), goal, age + share * (years[j] - age)
+    if random.random() < 0.3:
+        strength = random.uniform(0.3, 1.5)
+        (frame, mesh), age = older(random, frame, mesh, strength), age + YEARS * strength
+    if random.random() < 0.3:
+        frame = turned(frame, mesh, random.uniform(-0.5, 0.5))
+    return frame[20:180, 20:180], gender, age
 
 
 if __name__ == "__main__":
-    torch.set_num_threads(3)
-    folder, out, count = sys.argv[1], sys.argv[2], int(sys.argv[3]) if len(sys.argv) > 3 else 6000
-    random, graph = np.random.default_rng(1), Graph("faceres")
-    known = people.load(folder)
-    print(len(known), "people", flush=True)
-    frames, genders, ages = [], [], []
-    while len(frames) < count:
-        batch, own = [], []
-        for _ in range(16):
-            a, b = (known[i] for i in random.choice(len(known), 2, replace=False))
-            batch.append(people.mix(random, a, b)[0])
-            own.append(a[2] if a[2] == b[2] else -1)
-        man, age = teach(graph, np.stack([teacher_crop(f) for f in batch]))
-        for f, g, m, a in zip(batch, own, man, age):
-            frames.append(f[20:180, 20:180])
-            genders.append(g if g >= 0 else 1 - m)      # 0 male, 1 female
-            ages.append(a)
-        if len(frames) % 320 == 0:
-            print(len(frames), flush=True)
-    np.savez(out, frames=np.stack(frames), gender=np.array(genders, np.float32), age=np.array(ages, np.float32))
+    torch.set_num_threads(1)
+    folder, out, count = sys.argv[1], sys.argv[2], int(sys.argv[3]) if len(sys.argv) > 3 else 8000
+    random, known = np.random.default_rng(1), people.load(folder)
+    years, genders = ages(known), np.array([p[2] for p in known])
+    print(len(known), "people of", np.sort(years.round().astype(int)), flush=True)
+    crowd = np.exp(-(years[:, None] - years) ** 2 / 18).sum(1)
+    rare = (1 / np.maximum(crowd, 15)) / np.bincount(genders)[genders]
+    rows = []
+    while len(rows) < count:
+        rows.append(draw(random, known, years, rare / rare.sum()))
+        if len(rows) % 1000 == 0:
+            print(len(rows), flush=True)
+    frames, gender, age = zip(*rows)
+    np.savez(out, frames=np.stack(frames), gender=np.array(gender, np.float32), age=np.array(age, np.float32))

@@ -1,4 +1,4 @@
-"""Trains the age and gender network and writes it. Twenty minutes on three threads.
+"""Trains the age and gender network and writes it. 27 minutes on one thread.
 
 usage: attributes_train.py DATA.npz FACES [EPOCHS]     DATA from attributes_data.py
 """
@@ -9,8 +9,10 @@ import numpy as np
 import torch
 import torch.nn as nn
 import torch.nn.functional as F
+from scipy.stats import spearmanr
 
 import attributes
+import attributes_data
 import people
 import points
 
@@ -70,7 +72,7 @@ class Net(nn.Module):
 
 
 def augment(x, random):
-    """x: N x 3 x 160 x 160 in 0..1, blue first; gives crops of 60 x 60 as the library cuts them."""
+    """x: N x 3 x 160 x 160 in 0..255, blue first; gives crops of 60 x 60 as the library cuts them."""
     n = len(x)
     draw = lambda *shape: torch.rand(*shape, generator=random) * 2 - 1
     normal = lambda *shape: torch.randn(*shape, generator=random)
@@ -78,9 +80,11 @@ def augment(x, random):
     angle, flip = 0.06 * normal(n), torch.sign(draw(n))
     map_ = torch.stack([torch.stack([half * angle.cos() * flip, -half * angle.sin(), 0.025 * normal(n)], 1),
                         torch.stack([half * angle.sin() * flip, half * angle.cos(), 0.025 * normal(n)], 1)], 1)
-    if draw(1) > 0:
-        x = F.avg_pool2d(x, 3, 1, 1)
-    x = F.grid_sample(x, F.affine_grid(map_, (n, 3, 60, 60), align_corners=False), padding_mode="border", align_corners=False)
+    x = F.grid_sample(x, F.affine_grid(map_, (n, 3, 60, 60), align_corners=False), padding_mode="border", align_corners=False) / 255
+    soft = F.avg_pool2d(x, 3, 1, 1, count_include_pad=False)
+    x = soft + (x - soft) * (1.1 + 0.8 * draw(n, 1, 1, 1))      # blurred to sharpened
+    if draw(1) > 0.4:       # a face far off
+        x = F.interpolate(F.interpolate(x, int(40 + 16 * draw(1)), mode="area"), 60, mode="bilinear", align_corners=False)
     x = x.clamp(0, 1) ** torch.exp(0.3 * normal(n, 1, 1, 1)) * torch.exp(0.15 * normal(n, 1, 1, 1) + 0.08 * normal(n, 3, 1, 1))
     grey = x.mean(1, keepdim=True)
     colour = 0.9 + 0.5 * draw(n, 1, 1, 1)
@@ -100,17 +104,19 @@ def plain_crop(frame):
 
 def check(stem, folder, held_out):
     known = people.load(folder, held_out)
-    gender, groups, years = attributes.run(attributes.read(stem), np.stack([plain_crop(p[0]) for p in known]))
+    years = attributes_data.ages(known)
+    gender, groups, named = attributes.run(attributes.read(stem), np.stack([plain_crop(p[0]) for p in known]))
     right = np.mean(gender.argmax(1) == [p[2] for p in known])
-    ages = [attributes.reported_age(g, y) for g, y in zip(groups, years)]
-    return f"{'held out' if held_out else 'known'}: {len(known)} people, gender right {right:.0%}, ages {min(ages)} to {max(ages)}"
+    ages = np.array([attributes.reported_age(g, y) for g, y in zip(groups, named)])
+    return (f"{'held out' if held_out else 'known'}: {len(known)} people, gender right {right:.0%}, ages {min(ages)} to "
+            f"{max(ages)}, off the teacher's by {np.abs(ages - years).mean():.1f}, in its order by {spearmanr(ages, years)[0]:.2f}")
 
 
 if __name__ == "__main__":
     torch.manual_seed(5)
-    torch.set_num_threads(3)
+    torch.set_num_threads(1)
     random = torch.Generator().manual_seed(6)
-    data, epochs = np.load(sys.argv[1]), int(sys.argv[3]) if len(sys.argv) > 3 else 40
+    data, epochs = np.load(sys.argv[1]), int(sys.argv[3]) if len(sys.argv) > 3 else 45
     frames = torch.from_numpy(np.ascontiguousarray(data["frames"][..., ::-1].transpose(0, 3, 1, 2)))
     gender, age = torch.from_numpy(data["gender"]), torch.from_numpy(data["age"])
     edges = 0.5 * (1 + torch.erf((BOUNDS - age[:, None]) / (4 * 2 ** 0.5)))
@@ -123,7 +129,7 @@ if __name__ == "__main__":
         order, total = torch.randperm(len(frames), generator=random), np.zeros(3)
         for i in range(0, len(frames) - 127, 128):
             at = order[i:i + 128]
-            g, c, y = net(augment(frames[at].float() / 255, random))
+            g, c, y = net(augment(frames[at].float(), random))
             target = torch.stack([1 - gender[at], gender[at]], 1) * 0.94 + 0.03
             losses = [-(target * g.log_softmax(1)).sum(1).mean(), -(groups[at] * c.log_softmax(1)).sum(1).mean(),
                       F.smooth_l1_loss(y[:, 0], (age[at] - 30) / 10)]
@@ -132,12 +138,11 @@ if __name__ == "__main__":
             best.step()
             plan.step()
             total += [float(a) for a in losses]
-        if epoch % 4 == 3 or epoch == epochs - 1:
-            net.eval()
+        print(epoch, total / (len(frames) // 128), flush=True)
+        if epoch % 10 == 9 or epoch == epochs - 1:
             weights = net.folded()
             weights[-1] = [weights[-1][0] * 10, weights[-1][1] * 10 + 30]        # trained as (years - 30) / 10
             weights[-3][1][0] -= NEVER_A_CHILD
             attributes.write(stem, weights)
-            net.train()
-            print(epoch, total / (len(frames) // 128), check(stem, sys.argv[2], True), flush=True)
-    print(check(stem, sys.argv[2], False))
+    for held_out in (False, True):
+        print(check(stem, sys.argv[2], held_out), flush=True)
