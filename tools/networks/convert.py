@@ -1,6 +1,6 @@
 """Writes the networks that need no training: openly licensed teachers, put into our format.
 
-usage: convert.py [NAME ...]      all of them by default; ten seconds
+usage: convert.py [NAME ...]      by default all but lt_main, which main_train.py went on training; ten seconds
 
 Every network starts with a Scale layer that takes the engine's normalised input back to the
 teacher's range, so that padding with zeros means what it meant in training.
@@ -20,7 +20,7 @@ BACKGROUND, NEVER = 0.0, -20.0
 # Mean offsets of the whole chain, in pixels of the network's input. The main network's comes from photos and their mirror
 # images, whose points must agree; up and down the portrait's known points show none.
 MAIN_OFFSET = np.array([0.55, 0.0])
-IRIS_OFFSET = np.array([0.0, 0.0])
+IRIS_OFFSET = np.array([1.6, 0.5])
 INITIAL_OFFSET = np.array([0.0, 0.0])
 
 
@@ -245,7 +245,7 @@ NETWORKS = {
 }
 
 if __name__ == "__main__":
-    for name in sys.argv[1:] or NETWORKS:
+    for name in sys.argv[1:] or NETWORKS.keys() - {"lt_main"}:
         model = NETWORKS[name]().save(str(OUT / name))
         size = sum((OUT / f"{name}.{end}").stat().st_size for end in ("proto", "param"))
         print(f"{name}: {len(model.layers)} layers, {size / 1e6:.2f} MB, {ravel.cost(model) / 1e6:.0f} million multiply-adds")

@@ -101,3 +101,26 @@ def camera(random, rgb, strength=1.0):
     if random.random() < 0.3:
         x = cv2.imdecode(cv2.imencode(".jpg", x, [cv2.IMWRITE_JPEG_QUALITY, int(random.uniform(40, 95))])[1], 1)
     return x
+
+
+def snapshot(random, grey):
+    """The same for a grey picture, and fast: many thousand are taken while a network learns."""
+    x = np.linspace(0, 1, 256)
+    x = x ** np.exp(random.normal(0, 0.2)) * np.exp(random.normal(0, 0.1))
+    x = 0.5 + (x - 0.5) * random.uniform(0.7, 1.15)
+    x = cv2.LUT(grey, (np.clip(x, 0, 1) * 255).astype(np.uint8))
+    if random.random() < 0.3:
+        h, w = x.shape
+        v, u = np.linspace(-1, 1, h, dtype=np.float32)[:, None], np.linspace(-1, 1, w, dtype=np.float32)
+        a, strength = random.uniform(0, 2 * np.pi), random.uniform(0, 0.5)
+        x = np.clip(x * (1 + strength * np.float32(np.cos(a)) * u + strength * np.float32(np.sin(a)) * v), 0, 255).astype(np.uint8)
+    if random.random() < 0.3:
+        x = cv2.GaussianBlur(x, (0, 0), random.uniform(0.3, 1.2))
+    elif random.random() < 0.3:
+        x = cv2.addWeighted(x, 2, cv2.GaussianBlur(x, (0, 0), 1), -1, 0)       # as phones sharpen
+    if random.random() < 0.5:
+        noise = np.empty(x.shape, np.int16)
+        x = cv2.add(x, cv2.randn(noise, 0, random.uniform(0, 10)), dtype=cv2.CV_8U)
+    if random.random() < 0.4:
+        x = cv2.imdecode(cv2.imencode(".jpg", x, [cv2.IMWRITE_JPEG_QUALITY, int(random.uniform(40, 95))])[1], 0)
+    return x

@@ -339,10 +339,14 @@ class Writer:
         words = self.words()
         self.check(words)
         np.asarray(words, "<f4").tofile(stem + ".proto")
-        with open(stem + ".param", "wb") as out:
-            for layer in self.layers:
-                out.write(pack_block(layer, self.dialect))
+        save_weights(self.layers, stem, self.dialect)
         return read(stem, self.dialect)
+
+
+def save_weights(layers, stem, dialect=CPU):
+    with open(stem + ".param", "wb") as out:
+        for layer in layers:
+            out.write(pack_block(layer, dialect))
 
 
 @dataclass
@@ -408,25 +412,32 @@ def read(stem, dialect=CPU):
     return Model(layers, names[0], names[1], dialect)
 
 
-def run(model, **inputs):
-    """Feeds arrays of N x C x H x W, as they leave mean and norm; returns the outputs by name."""
+def forward(model, weights, **inputs):
+    """Tensors in, tensors out. weights: those of each layer, as tensors; a trainer's own may stand there."""
     import torch
     import torch.nn.functional as F
     tensors = {}
+    for layer, w in zip(model.layers, weights):
+        x = [tensors[t.id] for t in layer.inputs]
+        if layer.kind == "InpImg":
+            name = next(n for n, i in model.names_in.items() if i == layer.outputs[0].id)
+            y = inputs[name]
+            assert y.shape[1:] == layer.outputs[0].shape, (name, y.shape, layer.outputs[0].shape)
+        else:
+            y = RUN[layer.kind](F, torch, layer, x, w, model.dialect)
+        for t, value in zip(layer.outputs, y if isinstance(y, list) else [y]):
+            assert value.shape[1:] == t.shape, (layer.kind, value.shape, t.shape)
+            tensors[t.id] = value
+    return {name: tensors[i] for name, i in model.names_out.items()}
+
+
+def run(model, **inputs):
+    """Feeds arrays of N x C x H x W, as they leave mean and norm; returns the outputs by name."""
+    import torch
     with torch.no_grad():
-        for layer in model.layers:
-            x = [tensors[t.id] for t in layer.inputs]
-            w = [torch.from_numpy(a) for a in layer.weights]
-            if layer.kind == "InpImg":
-                name = next(n for n, i in model.names_in.items() if i == layer.outputs[0].id)
-                y = torch.as_tensor(np.ascontiguousarray(inputs[name], np.float32))
-                assert y.shape[1:] == layer.outputs[0].shape, (name, y.shape, layer.outputs[0].shape)
-            else:
-                y = RUN[layer.kind](F, torch, layer, x, w, model.dialect)
-            for t, value in zip(layer.outputs, y if isinstance(y, list) else [y]):
-                assert value.shape[1:] == t.shape, (layer.kind, value.shape, t.shape)
-                tensors[t.id] = value
-    return {name: tensors[i].numpy() for name, i in model.names_out.items()}
+        weights = [[torch.from_numpy(a) for a in layer.weights] for layer in model.layers]
+        out = forward(model, weights, **{n: torch.as_tensor(np.ascontiguousarray(x, np.float32)) for n, x in inputs.items()})
+    return {name: y.numpy() for name, y in out.items()}
 
 
 def _conv(F, torch, layer, x, w, _):
@@ -451,7 +462,8 @@ def _pool(F, torch, layer, x, w, dialect):
         return y.reshape((y.shape[0],) + out.shape)
     y = F.pad(x[0], (p[7], p[8], p[5], p[6])) if p[10] else x[0]
     right, bottom = kw + (out.w - 1) * sw - y.shape[3], kh + (out.h - 1) * sh - y.shape[2]
-    y = F.pad(y, (0, max(right, 0), 0, max(bottom, 0)), mode="replicate")
+    if max(right, bottom) > 0:
+        y = F.pad(y, (0, max(right, 0), 0, max(bottom, 0)), mode="replicate")
     return (F.avg_pool2d if p[11] else F.max_pool2d)(y, (kh, kw), (sh, sw))[:, :, :out.h, :out.w]
 
 
@@ -461,8 +473,7 @@ def _relu(F, torch, layer, x, w, _):
         return x[0].clamp(min=0)
     if mode > 2:
         return x[0].clamp(0, 6)
-    shape = (1, -1) + (1,) * (x[0].dim() - 2)
-    return torch.where(x[0] < 0, x[0] * w[0].reshape(shape), x[0])
+    return F.prelu(x[0], w[0])
 
 
 def _per_channel(x, v):
@@ -482,9 +493,9 @@ def _bn(F, torch, layer, x, w, dialect):
 def _eltwise(F, torch, layer, x, w, dialect):
     name = {code: n for n, code in dialect.eltwise.items()}[int(layer.words[0])]
     factors = w[0].tolist() if w and w[0].numel() else [1.0] * len(x)
-    y = x[0] * factors[0] if name == "sum" else x[0]
+    y = x[0] * factors[0] if name == "sum" and factors[0] != 1 else x[0]
     for other, f in zip(x[1:], factors[1:]):
-        y = {"sum": lambda: y + other * f, "sub": lambda: y - other, "prod": lambda: y * other,
+        y = {"sum": lambda: torch.add(y, other, alpha=f), "sub": lambda: y - other, "prod": lambda: y * other,
              "max": lambda: torch.maximum(y, other)}[name]()
     return y
 

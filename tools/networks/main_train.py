@@ -1,0 +1,196 @@
+"""Teaches the main network finer points and better eyes for poor pictures. Half an hour on two threads.
+
+usage: main_train.py FACES.npz SCENES STEM [MINUTES [START]]
+FACES from parts_data.py, SCENES photos without faces, STEM: where to write, without ending; START: the network to go
+on from, by default the shipped one
+
+The faces stand in pictures of many sizes and turns, taken by many cameras; the crops lie where the initial network puts
+them. Whether there is a face at all must be answered as before: scenes and faces half beside the crop are held to what
+START says of them. Points are held against the truth in hundredths of the eye distance, START's own beside them.
+"""
+import os
+import shutil
+import sys
+import time
+from pathlib import Path
+
+import cv2
+import numpy as np
+import torch
+import torch.nn.functional as F
+
+import library
+import parts_data
+import people
+import ravel
+
+PROCESSES, BATCH, DOUBTFUL = 2, 32, 16      # of every third batch, so many crops show no face, or half of one
+SURE = 3.0                                  # what the network must at least say of a whole face
+PARTS = dict(contour=slice(0, 37), brows=slice(37, 77), lids=slice(77, 125), nose=slice(125, 148), lips=slice(148, 188),
+             irises=[188, 189, *range(194, 226)])
+MEAN = 2 * library.SHAPES["main"]
+
+
+def similarity(turn, goal, source):
+    """The 2 x 3 map that turns and scales by a complex number and takes a source point to its goal."""
+    m = np.array([[turn.real, -turn.imag], [turn.imag, turn.real]])
+    return np.concatenate([m, (goal - m @ source)[:, None]], 1)
+
+
+def picture(random, grey, points):
+    """The face as a camera saw it: small or large, leaning."""
+    apart = np.exp(random.uniform(np.log(16), np.log(90)))
+    eyes = points[77:101].mean(0), points[101:125].mean(0)
+    scale, side = apart / np.linalg.norm(eyes[1] - eyes[0]), int(4.8 * apart)
+    turn = scale * np.exp(1j * random.uniform(-0.8, 0.8))
+    m = similarity(turn, np.zeros(2), points[125:148].mean(0))
+    m = (np.eye(2) + random.normal(0, 0.03, (2, 2))) @ m
+    m[:, 2] += (side - 1) / 2 + random.uniform(-0.5, 0.5, 2)
+    if scale < 0.9:
+        grey = cv2.GaussianBlur(grey, (0, 0), random.uniform(0.3, 0.5) / scale)
+    seen = cv2.warpAffine(grey, m, (side, side), flags=cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
+    return people.snapshot(random, seen), library.apply(m, points)
+
+
+def crop(random, seen, points, beside=0.0):
+    """A crop as the initial network places it, or as the points of a video's last picture do; and the points in it."""
+    eyes, mouth = points[77:125].mean(0), points[148:188].mean(0)
+    way, jitter = mouth - eyes, lambda spread: random.standard_t(5) * spread
+    angle = np.arctan2(way[1], way[0]) - np.pi / 2
+    if random.random() < 0.25:
+        low, high = points.min(0), points.max(0)
+        side, middle = int(1.5 * max(high - low) * np.exp(jitter(0.01))), (low + high) / 2
+        middle, angle = middle + side * np.array([jitter(0.01), jitter(0.01)]), angle + random.uniform(-0.09, 0.09)
+    else:       # measured on faces in scenes
+        side = int(3.23 * np.linalg.norm(way) * np.exp(jitter(0.045)))
+        middle = eyes + way * (0.457 + jitter(0.028)) + np.array([-way[1], way[0]]) * jitter(0.026)
+        angle += jitter(0.037)
+    middle = middle + beside * side * np.array([np.cos(a := random.uniform(0, 2 * np.pi)), np.sin(a)])
+    left, top = (middle - side / 2).astype(int)
+    m = library.compose(np.array([[side / 256, 0, left], [0, side / 256, top]]), library.rotation(angle, 256))
+    border = cv2.BORDER_CONSTANT if random.random() < 0.3 else cv2.BORDER_REPLICATE      # the picture ends, or goes on somehow
+    out = cv2.warpAffine(seen, m, (256, 256), flags=cv2.INTER_LINEAR | cv2.WARP_INVERSE_MAP, borderMode=border)
+    return library.brighten(out), library.apply(people.invert(m), points)
+
+
+def scene(random, photos):
+    photo = photos[random.integers(len(photos))]
+    side = int(np.exp(random.uniform(np.log(40), np.log(min(photo.shape)))))
+    y, x = (random.integers(0, n - side + 1) for n in photo.shape)
+    part = np.rot90(photo[y:y + side, x:x + side], random.integers(4))
+    return library.brighten(cv2.resize(people.snapshot(random, np.ascontiguousarray(part)), (256, 256)))
+
+
+def batch(random, data, photos, rows, doubtful=0):
+    """Crops as the network takes them, and their points. Of the first, so many show no face, or half of one."""
+    crops, points = [], []
+    for k, i in enumerate(rows):
+        if k < doubtful // 2:
+            crops.append(scene(random, photos))
+            points.append(data["points"][i])
+            continue
+        seen, p = picture(random, data["grey"][i], data["points"][i])
+        beside = random.uniform(0.25, 0.9) if k < doubtful else 0
+        if k >= doubtful and random.random() < 0.15:
+            cover(random, seen, p, photos)
+        c, p = crop(random, seen, p, beside)
+        crops.append(c)
+        points.append(p)
+    return torch.from_numpy((np.stack(crops)[:, None].astype(np.float32) - 128) / 256), torch.from_numpy(np.float32(points))
+
+
+def cover(random, seen, points, photos):
+    """Something before the face: a round piece of a scene."""
+    size = np.linalg.norm(points[77:101].mean(0) - points[101:125].mean(0))
+    at, half = points[random.integers(226)] + random.normal(0, 0.2, 2) * size, random.uniform(0.15, 0.6, 2) * size
+    mask = np.zeros_like(seen)
+    cv2.ellipse(mask, (tuple(map(float, at)), tuple(map(float, 2 * half)), random.uniform(0, 180)), 255, -1)
+    photo = photos[random.integers(len(photos))]
+    np.copyto(seen, cv2.resize(photo, seen.shape[::-1], interpolation=cv2.INTER_AREA), where=mask > 0)
+
+
+def eye_distance(p):
+    return (p[:, 77:101].mean(1) - p[:, 101:125].mean(1)).norm(dim=1)
+
+
+def check(model, data, photos, rows):
+    """Medians: of all points, of every face's worst one, and by part."""
+    x, true = batch(np.random.default_rng(9), data, photos, rows)
+    out = torch.from_numpy(np.concatenate([ravel.run(model, data=part.numpy())["fc452"] for part in x.split(32)]))
+    off = (out.view(-1, 226, 2) + torch.from_numpy(MEAN) - true).norm(dim=2) / eye_distance(true)[:, None] * 100
+    parts = " ".join(f"{name} {off[:, at].median():.2f}" for name, at in PARTS.items())
+    return f"{off.median():.2f} ({off.max(1)[0].median():.1f}; {parts})"
+
+
+def train(rank, path, scenes, stem, minutes, start_from, shared):
+    """One of several processes that move the same weights, without waiting for each other."""
+    torch.manual_seed(rank)
+    torch.set_num_threads(1)
+    cv2.setNumThreads(1)
+    random, stored = np.random.default_rng(rank), np.load(path)
+    data = {name: stored[name] for name in ("grey", "points", "kind", "brows")}
+    photos = [cv2.imread(str(p), 0) for p in sorted(Path(scenes).glob("*-500.jpg"))]
+    kind, drawn = data["kind"], np.flatnonzero(data["kind"] == parts_data.DRAWN)
+    tests = {"held out": np.flatnonzero(kind == parts_data.HELD), "drawn": drawn[-60:]}
+    rows = np.setdiff1d(np.arange(len(kind)), np.concatenate(list(tests.values())))
+    counts = torch.ones(len(kind), 226)
+    counts[~torch.from_numpy(data["brows"]), PARTS["brows"]] = 0
+
+    model, before = ravel.read(start_from), ravel.read(start_from)
+    old = [[torch.from_numpy(a) for a in layer.weights] for layer in before.layers]
+    free = [w for ws in shared[FROM:-2] for w in ws if w.numel()]
+    for layer, ws in zip(model.layers, shared):
+        layer.weights = [w.numpy() for w in ws]
+    for w in free:
+        w.requires_grad_()
+    # Weights differ in size from layer to layer; each moves by a share of its own.
+    groups = [dict(params=[w], size=float(w.detach().square().mean().sqrt()) + 1e-3) for w in free]
+    best = torch.optim.Adam(groups, betas=(0.9, 0.99))
+    start, step, total, last = time.time(), 0, 0.0, 0.0
+    while (done := (time.time() - start) / 60 / minutes) < 1:
+        if rank == 0 and time.time() - last > 150:
+            ravel.save_weights(model.layers, stem)
+            print(f"{step} steps, {done:.0%}, loss {total / max(step, 1):.2f}", flush=True)
+            for name, chosen in tests.items():
+                print(f"   {name}: {check(model, data, photos, chosen)}", flush=True)
+            last = time.time()
+        for group in best.param_groups:
+            group["lr"] = group["size"] * RATE * (min(1, (step + 1) / 100) * 0.5 * (1 + np.cos(np.pi * done)) + 0.01)
+        i, doubtful = random.choice(rows, BATCH), 0 if step % 3 else DOUBTFUL
+        x, true = batch(random, data, photos, i, doubtful)
+        out = ravel.forward(model, shared, data=x)
+        off = out["fc452"].view(-1, 226, 2) + torch.from_numpy(MEAN) - true
+        off = (off.square().sum(2) + 0.05).sqrt() / eye_distance(true)[:, None] * 100
+        verdict = out["ip2_cls_2"][:, 1]
+        loss = (off * counts[i])[doubtful:].mean() + 0.3 * F.relu(SURE - verdict[doubtful:]).mean()
+        if doubtful:
+            with torch.no_grad():
+                said = ravel.forward(before, old, data=x[:doubtful])["ip2_cls_2"][:, 1]
+            loss = loss + F.smooth_l1_loss(verdict[:doubtful].clamp(-6), said.clamp(-6))
+        best.zero_grad()
+        loss.backward()
+        best.step()
+        step, total = step + 1, total + float(loss.detach())
+
+
+RATE = 2e-3
+FROM = 15       # the first layers see edges as well as they ever will, and cost most
+
+
+def main(path, scenes, stem, minutes=30.0, start_from=None):
+    start_from = start_from or str(library.NETS / "lt_main")
+    model = ravel.read(start_from)
+    if os.path.abspath(start_from) != os.path.abspath(stem):
+        shutil.copy(start_from + ".proto", stem + ".proto")
+    # The processes take and free much memory all the time: it stays theirs.
+    os.environ.update(OMP_NUM_THREADS="1", OPENBLAS_NUM_THREADS="1", MALLOC_MMAP_THRESHOLD_="1000000000",
+                      MALLOC_TRIM_THRESHOLD_="10000000000", MALLOC_TOP_PAD_="100000000")
+    shared = [[torch.from_numpy(a).share_memory_() for a in layer.weights] for layer in model.layers]
+    torch.multiprocessing.spawn(train, (path, scenes, stem, float(minutes), start_from, shared), PROCESSES)
+    for layer, ws in zip(model.layers, shared):
+        layer.weights = [w.numpy() for w in ws]
+    ravel.save_weights(model.layers, stem)
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
