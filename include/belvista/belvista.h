@@ -15,7 +15,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// Pixel formats. Chroma planes of 4:2:0 are half as wide and half as high as the picture.
+// Pixel formats. Chroma of 4:2:0 has half the sides, rounded down: an odd last column or row has none of its own.
 enum BelvistaPixelFormat : uint32_t {
   BELVISTA_BGR565 = 0x101,          // 16 bits a pixel, blue in the upper five
   BELVISTA_RGB565 = 0x105,          // 16 bits a pixel, red in the upper five
