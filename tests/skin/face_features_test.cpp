@@ -162,11 +162,16 @@ TEST(EyeBags, BothEyesGetLighter) {
     Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
     Draw(picture, &scene);
     const double before[2] = {StatsAround(scene, bags[0], 0, 8).mean, StatsAround(scene, bags[1], 0, 8).mean};
+    const std::vector<uint8_t> untouched = scene.LumaCopy();
     const int64_t levels[10] = {60}, modes[10] = {mode};
     Depouch_SetLevels(scene.context(), levels);
     Depouch_SetModes(scene.context(), modes);
     ASSERT_EQ(Depouch_Process(scene.context(), scene.image(), scene.image()), kOk);
     for (int i = 0; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + 3) << mode << i;
+    if (mode == 0) continue;
+    int64_t darker = 0;  // by one level already it would show as a box round the eye
+    for (size_t i = 0; i < untouched.size(); ++i) darker += scene.Luma(i % 1024, i / 1024) < untouched[i];
+    EXPECT_EQ(darker, 0);
   }
 }
 

@@ -58,7 +58,7 @@ void Depouch_LiftRegion(const BK_Plane& mask, int32_t lift, int64_t level, const
   ForPixels(mask, [&](uint8_t& weight, int32_t x, int32_t y) {
     uint8_t& luma = At(picture, mask.rect.left + x, mask.rect.top + y);
     const int32_t lifted = lift + ((luma * (255 - lift)) >> 8), alpha = (weight * strength) >> 8;
-    luma = static_cast<uint8_t>(((255 - alpha) * luma + lifted * alpha) >> 8);
+    luma = static_cast<uint8_t>(((256 - alpha) * luma + lifted * alpha + 128) >> 8);
   });
 }
 
