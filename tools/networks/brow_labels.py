@@ -37,7 +37,7 @@ def outline(centre, half, outwards):
 
 def left(grey, rows):
     """20 points of the image-left brow in a level frame. rows: the teacher's upper and lower one, from the outer end."""
-    lower, unit = rows[1], people.EYES
+    lower, unit = rows[1], len(grey) * people.EYES / people.SIDE
     t = np.linspace(-BEYOND, 1, STEPS)
     line = along(lower, t)
     way = np.gradient(cv2.blur(line, (1, 9), borderType=cv2.BORDER_REPLICATE), axis=0)
@@ -91,6 +91,6 @@ def both(rgb, mesh):
     """Points 37 to 76 in a level frame of a face."""
     grey = rgb.astype(np.float32).mean(2)
     first = left(grey, mesh[np.array(BROWS[0])])
-    turned = mesh * [-1, 1] + [people.SIDE - 1, 0]
+    turned = mesh * [-1, 1] + [len(grey) - 1, 0]
     second = left(np.ascontiguousarray(grey[:, ::-1]), turned[np.array(BROWS[1])][:, ::-1])
-    return np.concatenate([first, mirror(second, people.SIDE)])
+    return np.concatenate([first, mirror(second, len(grey))])

@@ -51,6 +51,7 @@ class Graph:
             self.nodes.append(dict(
                 op=node["op"], name=node["name"],
                 inputs=[ids[i] for i in inputs if i in ids], consts=[consts[i] for i in inputs if i in consts],
+                args=[ids.get(i, consts.get(i)) for i in inputs], attr=attr,
                 stride=int(attr["strides"]["list"]["i"][1]) if "strides" in attr else 1,
                 window=int(attr["ksize"]["list"]["i"][1]) if "ksize" in attr else 0,
                 align=attr.get("align_corners", {}).get("b", False),
@@ -137,42 +138,81 @@ def evaluate(graph, x, wanted):
     """Runs a teacher straight from its graph: for those that are never converted. x: N x 3 x H x W."""
     import torch
     import torch.nn.functional as F
+    planes, rows = (0, 3, 1, 2), (0, 2, 3, 1)       # maps are N x H x W x C here, as in the graph
     last = {j: i for i, n in enumerate(graph.nodes) for j in n["inputs"]}
     y = {}
 
-    def const(c, value):
-        c = torch.from_numpy(np.ascontiguousarray(c))
-        return c.reshape(1, -1, 1, 1) if c.dim() and value.dim() == 4 else c
+    def const(c):
+        c = torch.from_numpy(np.array(c))
+        return c if c.is_floating_point() else c.long()
 
-    def conv(n, a, depthwise):
-        k, stride = n["consts"][0], n["stride"]
-        k = torch.from_numpy(np.ascontiguousarray(k.transpose((2, 3, 0, 1) if depthwise else (3, 2, 0, 1))))
+    def conv(n, a, k, bias=None, slope=None, depthwise=False):
+        k, a = k.permute((2, 3, 0, 1) if depthwise else (3, 2, 0, 1)), a.permute(planes)
         if n["same"]:
-            t, b, l, r = same_pads(a.shape[2], k.shape[2], stride) + same_pads(a.shape[3], k.shape[3], stride)
+            t, b, l, r = same_pads(a.shape[2], k.shape[2], n["stride"]) + same_pads(a.shape[3], k.shape[3], n["stride"])
             a = F.pad(a, (l, r, t, b))
-        return F.conv2d(a, k, stride=stride, groups=a.shape[1] if depthwise else 1)
+        a = F.conv2d(a, k, bias, n["stride"], groups=a.shape[1] if depthwise else 1).permute(rows)
+        return a if slope is None else prelu(a, slope)
 
+    def prelu(a, slope):
+        return a.clamp(min=0) + slope * a.clamp(max=0)
+
+    def dense(n, a, b, *bias):
+        return sum(bias, a @ b).clamp(min=0 if "Relu" in n["fused"] else -np.inf)
+
+    def part(n, a, begin, end, step):
+        flag = lambda name, i: int(n["attr"][name + "_mask"].get("i", 0)) >> i & 1
+        at = [int(b) if flag("shrink_axis", i) else
+              slice(None if flag("begin", i) else int(b), None if flag("end", i) else int(e), int(s))
+              for i, (b, e, s) in enumerate(zip(begin, end, step))]
+        if flag("ellipsis", 0):
+            at[0] = ...
+        return a[tuple(at)]
+
+    def join(n, *a):
+        return torch.cat(a[:-1], int(a[-1]))
+
+    def resized(n, a, size):
+        return F.interpolate(a.permute(planes), tuple(size.tolist()), mode="bilinear", align_corners=n["align"]).permute(rows)
+
+    whole = lambda v: tuple(int(k) for k in v.reshape(-1))
+    kinds = {
+        "Conv2D": conv, "_FusedConv2D": conv, "DepthwiseConv2dNative": lambda n, a, k: conv(n, a, k, depthwise=True),
+        "Conv2DBackpropInput": lambda n, size, k, a: F.conv_transpose2d(
+            a.permute(planes), k.permute(3, 2, 0, 1), stride=n["stride"]).permute(rows),
+        "_FusedMatMul": dense, "MatMul": dense,
+        "BatchMatMulV2": lambda n, a, b: a @ (b.transpose(-1, -2) if n["attr"]["adj_y"]["b"] else b),
+        "Mul": lambda n, a, b: a * b, "Sub": lambda n, a, b: a - b, "Neg": lambda n, a: -a,
+        "Minimum": lambda n, a, b: torch.minimum(a, b), "Maximum": lambda n, a, b: torch.maximum(a, b),
+        "LessEqual": lambda n, a, b: a <= b, "GreaterEqual": lambda n, a, b: a >= b, "LogicalAnd": lambda n, a, b: a & b,
+        "Relu": lambda n, a: a.relu(), "Relu6": lambda n, a: a.clamp(0, 6), "Prelu": lambda n, a, s: prelu(a, s),
+        "Sigmoid": lambda n, a: a.sigmoid(), "Softmax": lambda n, a: a.softmax(-1),
+        "Sin": lambda n, a: a.sin(), "Cos": lambda n, a: a.cos(), "Atan2": lambda n, a, b: torch.atan2(a, b),
+        "Floor": lambda n, a: a.floor(), "ZerosLike": lambda n, a: a * 0, "Identity": lambda n, a: a,
+        "AvgPool": lambda n, a: F.avg_pool2d(a.permute(planes), n["window"], n["stride"]).permute(rows),
+        "MaxPool": lambda n, a: F.max_pool2d(a.permute(planes), n["window"], n["stride"]).permute(rows),
+        "Mean": lambda n, a, axes: a.mean(whole(axes)), "ResizeBilinear": resized,
+        "Min": lambda n, a, axes: a.amin(whole(axes)), "Max": lambda n, a, axes: a.amax(whole(axes)),
+        "Pad": lambda n, a, pads: F.pad(a, whole(pads.flip(0))), "Shape": lambda n, a: torch.tensor(a.shape),
+        "Reshape": lambda n, a, size: a.reshape(whole(size)), "ExpandDims": lambda n, a, axis: a.unsqueeze(int(axis)),
+        "Transpose": lambda n, a, order: a.permute(whole(order)), "Tile": lambda n, a, times: a.repeat(whole(times)),
+        "Fill": lambda n, size, a: a.expand(whole(size)), "Range": lambda n, a, b, step: torch.arange(int(a), int(b), int(step)),
+        "Pack": lambda n, *a: torch.stack(a, int(n["attr"]["axis"].get("i", 0))), "ConcatV2": join, "StridedSlice": part,
+        "GatherV2": lambda n, a, at, axis: a.index_select(int(axis), at.reshape(-1).long()).reshape(
+            a.shape[:int(axis)] + at.shape + a.shape[int(axis) + 1:]),
+        "Cast": lambda n, a: a.float() if n["attr"]["DstT"]["type"] == "DT_FLOAT" else a.long(),
+    }
     with torch.no_grad():
         for i, n in enumerate(graph.nodes):
-            op, a = n["op"], [y[j] for j in n["inputs"]]
-            both = a + [const(c, a[0]) for c in n["consts"]] if op in ("Add", "AddV2", "AddN", "Mul", "Minimum", "Maximum") else a
-            y[i] = {
-                "Placeholder": lambda: torch.as_tensor(x),
-                "Conv2D": lambda: conv(n, a[0], False), "DepthwiseConv2dNative": lambda: conv(n, a[0], True),
-                "Conv2DBackpropInput": lambda: F.conv_transpose2d(
-                    a[0], torch.from_numpy(np.ascontiguousarray(n["consts"][1].transpose(3, 2, 0, 1))), stride=n["stride"]),
-                "Mul": lambda: both[0] * both[1], "Minimum": lambda: torch.minimum(*both), "Maximum": lambda: torch.maximum(*both),
-                "Relu": lambda: a[0].relu(), "Relu6": lambda: a[0].clamp(0, 6), "Sigmoid": lambda: a[0].sigmoid(),
-                "Softmax": lambda: a[0].softmax(1),
-                "AvgPool": lambda: F.avg_pool2d(a[0], n["window"], n["stride"]), "Mean": lambda: a[0].mean((2, 3)),
-                "ResizeBilinear": lambda: F.interpolate(a[0], tuple(n["consts"][0].tolist()), mode="bilinear", align_corners=n["align"]),
-                "_FusedMatMul": lambda: (a[0] @ const(n["consts"][0], a[0]) + const(n["consts"][1], a[0])).clamp(
-                    min=0 if "Relu" in n["fused"] else -np.inf),
-            }.get(op, lambda: sum(both[1:], both[0]))()
+            args = [y[a] if isinstance(a, int) else const(a) for a in n["args"]]
+            if n["op"] == "Placeholder":
+                y[i] = torch.as_tensor(x).permute(rows)
+            else:
+                y[i] = kinds[n["op"]](n, *args) if n["op"] in kinds else sum(args[1:], args[0])      # Add, AddV2, AddN
             for j in n["inputs"]:
                 if last[j] == i and j not in wanted:
                     y.pop(j, None)
-    return [y[i].numpy() for i in wanted]
+    return [(y[i].permute(planes) if y[i].dim() == 4 else y[i]).numpy() for i in wanted]
 
 
 def teacher(name, size, wanted):

@@ -12,7 +12,7 @@ import numpy as np
 
 MODEL = Path(os.environ.get("HEAD_MODEL", "/tmp/head-model"))
 SKIN, SOCKETS, GUMS, TEETH, EYES, HIDDEN = 0, 11248, 14062, 17039, 21451, 24591
-IRISES = [(22221, 23020), (23791, 24590)]
+IRISES, IRIS = [(22221, 23020), (23791, 24590)], 0.58      # the right of the picture first; radius
 
 
 class Head:
@@ -64,7 +64,7 @@ class Head:
         for a, b in IRISES:  # the clear front of the eyeball lies over the iris: paint it too
             middle = self.neutral[a:b + 1, :2].mean(0)
             away = np.linalg.norm(self.neutral[EYES:HIDDEN, :2] - middle, axis=1)
-            c[EYES:HIDDEN][away < 0.58] = iris
+            c[EYES:HIDDEN][away < IRIS] = iris
             c[EYES:HIDDEN][away < 0.24] = 15
         return c
 

@@ -15,12 +15,13 @@ import numpy as np
 import faces
 import people
 import points
+import truth
 
 FRAME = 640
 
 
 def scene(random, photo, mesh, background, size, quarter=0, roll=0.0):
-    """The photo on a background, its face `size` of the frame, turned; and where the mesh went."""
+    """The photo on a background, its face `size` of the frame, turned; and where mesh and points went."""
     box = 0.5 * np.linalg.norm(mesh[10] - mesh[152]) + 0.5 * np.linalg.norm(mesh[234] - mesh[454])
     k, a = size * FRAME / box, np.deg2rad(roll)
     middle = (mesh[10] + mesh[152]) / 2
@@ -79,12 +80,13 @@ def row(name, value, goal=""):
 
 
 def main(tool, folder, scenes):
-    random, shapes = np.random.default_rng(11), points.matrix()
+    random = np.random.default_rng(11)
     backgrounds = [np.ascontiguousarray(cv2.imread(str(p))[:, :, ::-1]) for p in sorted(Path(scenes).glob("*-500.jpg"))]
     known = []
     for _, _, gender, path in people.load(folder, held_out=True):
         rgb = np.ascontiguousarray(cv2.imread(path)[:, :, ::-1])
-        known.append((rgb, faces.mesh(rgb, average=8)[0], gender))
+        mesh = faces.mesh(rgb, average=8)[0]
+        known.append((rgb, np.concatenate([mesh, truth.of_photo(rgb, mesh)]), gender))
     row("people never seen in training", str(len(known)))
 
     errors, ages, genders = [], [], []
@@ -97,8 +99,8 @@ def main(tool, folder, scenes):
                 f = hit(seen["faces"], at)
                 if f is None:
                     continue
-                p, truth = np.array(f["points"])[:, :2], points.from_mesh(at, shapes)
-                off = np.linalg.norm(points.pick_154(p) - points.pick_154(truth), axis=1) / eye_distance(truth) * 100
+                p, true = np.array(f["points"])[:, :2], at[468:]
+                off = np.linalg.norm(points.pick_154(p) - points.pick_154(true), axis=1) / eye_distance(true) * 100
                 hits += np.median(off) < 15          # the right way up, too
                 if size >= 0.13:
                     errors.append(off)

@@ -1,5 +1,6 @@
 """Training pictures: photographed faces stood level, mixed pairwise into people who don't exist, and
 the changes of light, colour, blur and noise that cameras add."""
+from functools import lru_cache
 from pathlib import Path
 
 import cv2
@@ -13,11 +14,11 @@ SIDE, EYES = 200, 40.0      # level frames: 200 pixels, the eyes 40 apart, their
 FOLDERS = ("male", "female")
 
 
-def level_map(mesh):
-    """Frame pixels to picture pixels."""
+def level_map(mesh, side=SIDE):
+    """Pixels of a frame with this side to picture pixels."""
     a, b = mesh[LEFT].mean(0), mesh[RIGHT].mean(0)
-    (dx, dy), (x, y) = (b - a) / EYES, (a + b) / 2
-    h = (SIDE - 1) / 2
+    (dx, dy), (x, y) = (b - a) * SIDE / EYES / side, (a + b) / 2
+    h = (side - 1) / 2
     return np.array([[dx, -dy, x - dx * h + dy * h], [dy, dx, y - dy * h - dx * h]])
 
 
@@ -26,46 +27,61 @@ def invert(m):
     return np.concatenate([inverse, (-inverse @ m[:, 2])[:, None]], 1)
 
 
-def level_face(path):
+def stand(rgb, mesh, side=SIDE):
+    """The level frame of a photo, and its pixels to the photo's."""
+    m = level_map(mesh, side)
+    scale = np.hypot(*m[:, 0])
+    rgb = cv2.GaussianBlur(rgb, (0, 0), 0.4 * scale) if scale > 1.3 else rgb
+    return cv2.warpAffine(rgb, m, (side, side), flags=cv2.INTER_CUBIC | cv2.WARP_INVERSE_MAP, borderMode=cv2.BORDER_REPLICATE), m
+
+
+def level_face(path, side=SIDE):
     """(level frame, its mesh) of a photo, or None where the face is hidden or turned far away."""
     rgb = np.ascontiguousarray(cv2.imread(path)[:, :, ::-1])
     mesh, logit = faces.mesh(rgb, average=4)
     ears = level(mesh)[[1, 234, 454], 0]
     if logit < 8 or abs(ears[0] - ears[1:].mean()) > 0.9:
         return None
-    m = level_map(mesh)
-    frame = cv2.warpAffine(rgb, m, (SIDE, SIDE), flags=cv2.INTER_CUBIC | cv2.WARP_INVERSE_MAP, borderMode=cv2.BORDER_REPLICATE)
+    frame, m = stand(rgb, mesh, side)
     return frame, faces.apply(invert(m), mesh)
 
 
-def load(folder, held_out=False):
+def load(folder, held_out=False, side=SIDE):
     """[(level frame, its mesh, gender, path)] of a folder made by gather.py."""
     people = []
     for gender, name in enumerate(FOLDERS):
         for path in sorted((Path(folder) / ("held" if held_out else "train") / name).glob("*.jpg")):
-            known = level_face(str(path))
+            known = level_face(str(path), side)
             if known is not None:
                 people.append((*known, gender, str(path)))
     return people
 
 
-_edge = np.array([(x, y) for x in np.linspace(0, SIDE - 1, 6) for y in np.linspace(0, SIDE - 1, 6)
-                  if min(x, y) == 0 or max(x, y) == SIDE - 1])
-_grid = np.stack(np.meshgrid(*[np.linspace(0, SIDE - 1, 51)] * 2), -1).reshape(-1, 2)
+@lru_cache
+def _grid(side, step):
+    """Points all over the frame, and those on its edge."""
+    whole = np.stack(np.meshgrid(*[np.linspace(0, side - 1, side // step + 1)] * 2), -1).reshape(-1, 2)
+    edge = np.array([(x, y) for x in np.linspace(0, side - 1, 6) for y in np.linspace(0, side - 1, 6)
+                     if min(x, y) == 0 or max(x, y) == side - 1])
+    return whole, edge
 
 
-def reshape(frame, mesh, goal):
-    """The frame with its mesh moved to another one."""
-    corners = np.concatenate([goal, _edge])
-    move = np.concatenate([mesh - goal, np.zeros_like(_edge)])
+def reshape(frame, mesh, goal, step=4):
+    """The frame with its mesh moved to another one; exact at every step-th pixel."""
+    side = len(frame)
+    grid, edge = _grid(side, step)
+    corners = np.concatenate([goal, edge])
+    move = np.concatenate([mesh - goal, np.zeros_like(edge)])
     net = Delaunay(corners)
-    at = np.maximum(net.find_simplex(_grid), 0)
+    at = np.maximum(net.find_simplex(grid), 0)
     t = net.transform[at]
-    two = np.einsum("nij,nj->ni", t[:, :2], _grid - t[:, 2])
+    two = np.einsum("nij,nj->ni", t[:, :2], grid - t[:, 2])
     weights = np.concatenate([two, 1 - two.sum(1, keepdims=True)], 1)
-    field = np.einsum("nk,nkd->nd", weights, move[net.simplices[at]]).reshape(51, 51, 2).astype(np.float32)
-    field = cv2.resize(field, (SIDE, SIDE))
-    v, u = np.mgrid[0:SIDE, 0:SIDE].astype(np.float32)
+    field = np.einsum("nk,nkd->nd", weights, move[net.simplices[at]])
+    n = side // step + 1
+    v, u = np.mgrid[0:side, 0:side].astype(np.float32)
+    nodes = [c * np.float32((n - 1) / (side - 1)) for c in (u, v)]
+    field = cv2.remap(field.reshape(n, n, 2).astype(np.float32), *nodes, cv2.INTER_LINEAR)
     return cv2.remap(frame, u + field[..., 0], v + field[..., 1], cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
 
 

@@ -14,6 +14,9 @@ NOSE = [193, 174, 198, 129, 98, 97, 326, 327, 358, 420, 399, 417]
 BRIDGE = [168, 6, 197, 195, 5, 4, (4, 1)]
 OUTER_LIPS = [61, 40, 37, 0, 267, 270, 291, 321, 314, 17, 84, 91]
 INNER_LIPS = [78, 81, 13, 311, 308, 402, 14, 178]
+# Where the lips' edge bends between two of those, by the first one's place in its row.
+OUTER_BENDS = {0: [185], 1: [39], 4: [269], 5: [409], 6: [375], 7: [405], 10: [181], 11: [146]}
+INNER_BENDS = {0: [191, 80], 1: [82], 2: [312], 3: [310, 415], 4: [324, 318], 5: [317], 6: [87], 7: [88, 95]}
 BROWS = [([70, 63, 105, 66, 107], [46, 53, 52, 65, 55]), ([336, 296, 334, 293, 300], [285, 295, 282, 283, 276])]
 BROW_HALF_HEIGHT = 0.015  # of the eye distance, round the lower row, where a thin brow lies
 PUPIL_RADIUS = 0.195      # of the eye's width
@@ -51,17 +54,21 @@ def curve(ids, mesh, steps):
     return out
 
 
-def between(ids):
+def between(ids, bends={}):
     """The points themselves and the middles to their next ones, closed."""
     out = np.zeros((2 * len(ids), 468))
     for k, (a, b) in enumerate(zip(ids, ids[1:] + ids[:1])):
         out[2 * k, a] = 1
-        out[2 * k + 1, [a, b]] += 0.5
+        middle = bends.get(k, [a, b])
+        out[2 * k + 1, middle] = 1 / len(middle)
     return out
 
 
-def matrix(mesh=None):
-    """452 x 936: x and y of the 226 points from x and y of the mesh. Holds at any turn and scale."""
+def matrix(mesh=None, bent=False):
+    """452 x 936: x and y of the 226 points from x and y of the mesh. Holds at any turn and scale.
+
+    bent: the points between two of the mesh's lie on the lips' edge itself, not on the straight line.
+    """
     mesh = mean_mesh() if mesh is None else mesh
     w = np.zeros((226, 468))        # the same sum for x and y
     turned = np.zeros((226, 468))   # and a part turned by a quarter: x takes -y, y takes x
@@ -72,7 +79,7 @@ def matrix(mesh=None):
     w[125:148] = between(NOSE)[:23]
     w[136] = np.eye(468)[2]
     w[190:194] = curve(BRIDGE, mesh, 3)
-    w[148:172], w[172:188] = between(OUTER_LIPS), between(INNER_LIPS)
+    w[148:172], w[172:188] = between(OUTER_LIPS, OUTER_BENDS if bent else {}), between(INNER_LIPS, INNER_BENDS if bent else {})
 
     up = np.zeros(468)
     up[[168, 2]] = 1, -1
