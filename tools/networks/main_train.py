@@ -6,7 +6,7 @@ on from, by default the shipped one
 
 The faces stand in pictures of many sizes and turns, taken by many cameras; the crops lie where the initial network puts
 them. Whether there is a face at all must be answered as before: scenes and faces half beside the crop are held to what
-START says of them. Points are held against the truth in hundredths of the eye distance, START's own beside them.
+START says of them. Now and then it prints how far the points lie from the truth, in hundredths of the eye distance.
 """
 import os
 import shutil
@@ -24,17 +24,13 @@ import parts_data
 import people
 import ravel
 
-PROCESSES, BATCH, DOUBTFUL = 2, 32, 16      # of every third batch, so many crops show no face, or half of one
-SURE = 3.0                                  # what the network must at least say of a whole face
+PROCESSES, BATCH, DOUBTFUL = 2, 32, 16  # of every third batch, so many crops show no face, or half of one
+SURE = 3.0          # what the network must at least say of a whole face
+RATE = 2e-3         # of a layer's usual weight, a step
+FROM = 15           # layers before this one stay: they see edges as well as they ever will, and cost most
 PARTS = dict(contour=slice(0, 37), brows=slice(37, 77), lids=slice(77, 125), nose=slice(125, 148), lips=slice(148, 188),
              irises=[188, 189, *range(194, 226)])
 MEAN = 2 * library.SHAPES["main"]
-
-
-def similarity(turn, goal, source):
-    """The 2 x 3 map that turns and scales by a complex number and takes a source point to its goal."""
-    m = np.array([[turn.real, -turn.imag], [turn.imag, turn.real]])
-    return np.concatenate([m, (goal - m @ source)[:, None]], 1)
 
 
 def picture(random, grey, points):
@@ -42,10 +38,9 @@ def picture(random, grey, points):
     apart = np.exp(random.uniform(np.log(16), np.log(90)))
     eyes = points[77:101].mean(0), points[101:125].mean(0)
     scale, side = apart / np.linalg.norm(eyes[1] - eyes[0]), int(4.8 * apart)
-    turn = scale * np.exp(1j * random.uniform(-0.8, 0.8))
-    m = similarity(turn, np.zeros(2), points[125:148].mean(0))
-    m = (np.eye(2) + random.normal(0, 0.03, (2, 2))) @ m
-    m[:, 2] += (side - 1) / 2 + random.uniform(-0.5, 0.5, 2)
+    turn = library.rotation(random.uniform(-0.8, 0.8), 0)[:, :2] * scale @ (np.eye(2) + random.normal(0, 0.03, (2, 2)))
+    middle = (side - 1) / 2 + random.uniform(-0.5, 0.5, 2) - turn @ points[125:148].mean(0)
+    m = np.column_stack([turn, middle])
     if scale < 0.9:
         grey = cv2.GaussianBlur(grey, (0, 0), random.uniform(0.3, 0.5) / scale)
     seen = cv2.warpAffine(grey, m, (side, side), flags=cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
@@ -171,10 +166,6 @@ def train(rank, path, scenes, stem, minutes, start_from, shared):
         loss.backward()
         best.step()
         step, total = step + 1, total + float(loss.detach())
-
-
-RATE = 2e-3
-FROM = 15       # the first layers see edges as well as they ever will, and cost most
 
 
 def main(path, scenes, stem, minutes=30.0, start_from=None):
