@@ -34,8 +34,8 @@ TEST(SkinNetwork, FindsThePortraitsSkin) {
     either += head && (found || skin);
     elsewhere += !head && found;  // the only skin in this picture is the head's
   }
-  EXPECT_GE(both, 0.7 * either) << static_cast<double>(both) / either;
-  EXPECT_LE(elsewhere, 0.04 * kPixels);
+  EXPECT_GE(both, 0.8 * either) << static_cast<double>(both) / either;
+  EXPECT_LE(elsewhere, 0.01 * kPixels);
 }
 
 }  // namespace
