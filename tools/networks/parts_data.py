@@ -112,11 +112,8 @@ def mixed(seed):
     return library.to_grey(people.camera(random, rgb)), truth.lay(mesh, brows, irises), kind, sure
 
 
-def way(model, corners):
-    """An edge as a row of vertices: the shortest way along the mesh from one landmark to the next.
-
-    An edge between two faces is summed up twice, one on the rim of an eye's hole once: the way keeps to the rim.
-    """
+def lip(model, corners):
+    """A lip's edge as a row of vertices: the shortest way along the mesh from one landmark to the next."""
     v, f = model.neutral, model.faces[(model.faces < 9409).all(1)]
     a, b = np.concatenate([f, np.roll(f, 1, 1)]).reshape(-1), np.concatenate([np.roll(f, 1, 1), f]).reshape(-1)
     graph = coo_matrix((np.linalg.norm(v[a] - v[b], axis=1) + 1e-6, (a, b)), (9409, 9409)).tocsr()
@@ -127,6 +124,21 @@ def way(model, corners):
             piece.append(before[piece[-1]])
         found += piece[:0:-1]
     return found + [model.landmarks[corners[-1]]]
+
+
+def lid(model, corners):
+    """A lid's edge, from corner to corner: the skin that reaches farthest over the eyeball, in twelve directions."""
+    marks, skin = model.neutral[model.landmarks[corners]] @ [[1], [1j], [0]], model.neutral[:9409]
+    middle = model.neutral[model.landmarks[min(corners) // 6 * 6:][:6]].mean(0) @ [1, 1j, 0]
+    start, via, end = (m - middle for m in marks[[0, 1, -1], 0])
+    onwards = np.sign(np.angle(via / start))
+    span = onwards * (onwards * np.angle(end / start) % (2 * np.pi))
+    z = skin[:, 0] + 1j * skin[:, 1] - middle
+    near, found = np.flatnonzero((np.abs(z) < 1.9) & (skin[:, 2] > 6)), []
+    for way in start * np.exp(1j * span * np.linspace(0.08, 0.92, 12)):
+        beside = near[np.abs(np.angle(z[near] / way)) < 0.15]
+        found.append(beside[np.abs(z[beside]).argmin()])
+    return [model.landmarks[corners[0]], *dict.fromkeys(found), model.landmarks[corners[-1]]]
 
 
 # Edges of the drawn head: our points along them, and the head's landmarks on the way. Lids first, upper and lower ones.
@@ -149,7 +161,8 @@ class Drawn:
         self.edges, self.places = [], None
         for ours, marks in EDGES:
             steps = np.linalg.norm(np.diff(usual[ours], axis=0), axis=1)
-            self.edges.append((ours, way(self.model, marks), np.concatenate([[0], np.cumsum(steps)]) / steps.sum()))
+            line = (lid if marks[0] < 48 else lip)(self.model, marks)
+            self.edges.append((ours, line, np.concatenate([[0], np.cumsum(steps)]) / steps.sum()))
         v, self.rings = self.model.neutral, []
         for a, b in head.IRISES[::-1]:      # the image's left one first
             away = np.linalg.norm(v[a:b + 1, :2] - v[a:b + 1, :2].mean(0), axis=1)

@@ -1,7 +1,7 @@
 """Trains a part network and writes it to data/networks when told so. Fifteen minutes on one thread.
 
-usage: parts_train.py DATA.npz eye|mouth|nose|brow STEM [MINUTES [START]]
-DATA from parts_data.py; STEM: where to write, without ending; START: a written network to go on from
+usage: parts_train.py DATA.npz[,DATA.npz] eye|mouth|nose|brow STEM [MINUTES [START]]
+DATA from parts_data.py, the first one also to test on; STEM: where to write, without ending; START: a written network to go on from
 
 The crops lie where the main network's points would put them, as in the tracker: shifted, turned and scaled as those err.
 The right side's lids and brows come mirrored. Points are held against the truth in hundredths of the eye distance, with
@@ -184,6 +184,16 @@ def export(model, part, unit, stem):
     return net.save(stem)
 
 
+def keep_to(net, shapes, count):
+    """Lets the last layer write only what faces show: sums of the shapes' main variations. Else an outline may have kinks."""
+    mean = shapes.mean(0)
+    main = np.linalg.svd(shapes - mean, full_matrices=False)[2][:count]
+    keep, mean = (torch.from_numpy(np.float32(v)) for v in (main.T @ main, mean))
+    with torch.no_grad():
+        net.ends[1].weight.copy_(keep @ net.ends[1].weight)
+        net.ends[1].bias.copy_(mean + keep @ (net.ends[1].bias - mean))
+
+
 def check(model, faces, kind, mean):
     """Median, and the median of every face's worst point: the main network's own, then the model's."""
     part = faces.part
@@ -197,36 +207,39 @@ def check(model, faces, kind, mean):
     return "; ".join(lines)
 
 
-def main(path, name, stem, minutes=15.0, start_from=None):
+def main(paths, name, stem, minutes=15.0, start_from=None):
     torch.manual_seed(1)
     torch.set_num_threads(1)
     random, minutes, part = np.random.default_rng(2), float(minutes), PARTS[name]
-    data = np.load(path)
-    grey, points, kind, known = (data[k] for k in ("grey", "points", "kind", "brows"))
-    use = known if name == "brow" else np.ones(len(kind), bool)
-    drawn = np.flatnonzero(kind == parts_data.DRAWN)
-    testing = kind == parts_data.HELD
-    testing[drawn[-60:]] = True
-    guess = np.array([main_points(random, g, p) for g, p in zip(grey[testing & use], points[testing & use])])
-    test, test_kind = Faces(part, grey[testing & use], points[testing & use], guess), np.tile(kind[testing & use], 2)
+    test, test_kind, sets = None, None, []
+    for path in paths.split(","):
+        data = np.load(path)
+        grey, points, kind, known = (data[k] for k in ("grey", "points", "kind", "brows"))
+        use = known if name == "brow" else np.ones(len(kind), bool)
+        testing = kind == parts_data.HELD
+        testing[np.flatnonzero(kind == parts_data.DRAWN)[-60:]] = True
+        if test is None:
+            guess = np.array([main_points(random, g, p) for g, p in zip(grey[testing & use], points[testing & use])])
+            test, test_kind = Faces(part, grey[testing & use], points[testing & use], guess), np.tile(kind[testing & use], 2)
+        sets.append(Faces(part, grey[~testing & use], points[~testing & use]))
+        sets[-1].photographed = np.tile(kind[~testing & use] != parts_data.DRAWN, 2)
+        del grey, data
     lost = np.abs(test.guess - test.true).mean(1) > 0.2 * test.eyes
     test_kind[lost] = LOST
-    train = Faces(part, grey[~testing & use], points[~testing & use])
-    del grey, data
 
     # How far the main network's crops lie beside the right ones: in crops, in turns and in logarithms of size.
     (step, start), (right, begin) = part.place(test.guess), part.place(test.true)
     middle = part.side / 2 * (1 + 1j)
     beside = ((start + step * middle) - (begin + right * middle)) / right / part.side
     spread = [0.6 * np.diff(np.percentile(v, (16, 84)))[0] for v in (beside.real, beside.imag, np.log(np.abs(step / right)), np.angle(step / right))]
-    print(len(train.true), "crops; main network's spread:", np.round(spread, 3), flush=True)
+    print([len(s.true) for s in sets], "crops; main network's spread:", np.round(spread, 3), flush=True)
 
     mean, unit = library.SHAPES[name][:len(part.points)], UNIT * part.side / 64
-    step, start = part.place(train.true)
+    places = [part.place(s.true) for s in sets]
     net, size, rate = Net(part.side, 2 * len(mean)), 64, 3e-3
     noise = torch.randn(2 * size * part.side ** 2)
     if start_from:
-        go_on(net, start_from, (train.crops(slice(0, 600), step[:600], start[:600]) - 128) / 256)
+        go_on(net, start_from, (sets[0].crops(slice(0, 600), *(v[:600] for v in places[0])) - 128) / 256)
         rate /= 2
         with torch.no_grad():
             net.ends[1].weight /= unit
@@ -236,8 +249,10 @@ def main(path, name, stem, minutes=15.0, start_from=None):
     while (done := (time.time() - begun) / 60 / minutes) < 1:
         for group in best.param_groups:
             group["lr"] = rate * min(1, (steps + 1) / 100) * 0.5 * (1 + np.cos(np.pi * done)) + 1e-5
+        k = random.integers(len(sets))
+        train, (step, start) = sets[k], places[k]
         i = random.integers(0, len(step), size)
-        dx, dy, bigger, turn = random.normal(0, 1, (4, size)) * np.reshape(spread, (4, 1))
+        dx, dy, bigger, turn = random.standard_t(4, (4, size)) * np.reshape(spread, (4, 1))
         moved = step[i] * np.exp(bigger + 1j * turn)
         begin = start[i] + step[i] * (middle + part.side * (dx + 1j * dy)) - moved * middle
         gamma, gain = np.exp(random.normal(0, 0.25, (2, size, 1)))
@@ -257,6 +272,11 @@ def main(path, name, stem, minutes=15.0, start_from=None):
             net.train()
             last = time.time()
     net.eval()
+    z = (sets[0].true - places[0][1][:, None]) / places[0][0][:, None]
+    dx, dy, bigger, turn = random.normal(0, 1, (4, len(z), 1)) * np.reshape(spread, (4, 1, 1)) * 1.5
+    z = middle + (z - middle) * np.exp(bigger + 1j * turn) + part.side * (dx + 1j * dy)
+    shapes = (np.stack([z.real, z.imag], -1)[sets[0].photographed] - mean) / unit
+    keep_to(net, shapes.reshape(len(shapes), -1)[::3], 8 if name == "eye" else 12)
     model = export(net, part, unit, stem)
     print(f"{steps} steps, {ravel.cost(model) / 1e6:.1f} million multiply-adds: {check(model, test, test_kind, mean)}")
 
