@@ -16,6 +16,7 @@ import torch
 import faces
 import head
 from graph import Graph, evaluate
+from skin_scenes import BACKGROUND, SKIN, UNKNOWN
 
 SMALLEST, LARGEST, PHOTO = 256, 480, 800     # sides of faces' pictures, longer side of photos
 HERE = Path(__file__).parent
@@ -26,9 +27,10 @@ EYES = [[33, 246, 161, 160, 159, 158, 157, 173, 133, 155, 154, 153, 145, 144, 16
         [362, 398, 384, 385, 386, 387, 388, 466, 263, 249, 390, 373, 374, 380, 381, 382]]
 BROWS = [[70, 63, 105, 66, 107, 55, 65, 52, 53, 46], [300, 293, 334, 296, 336, 285, 295, 282, 283, 276]]
 SURE = [[117, 118, 50, 205, 187, 123], [346, 347, 280, 425, 411, 352], [6, 197, 195, 5], [151, 108, 9, 337]]   # cheeks, nose, forehead
-BACKGROUND, SKIN, UNKNOWN = range(3)
-FACE_ONLY = {f"female/{n}.jpg" for n in "10 15 16 18 20 21 23 24 26 8 9 30 003f 010f 032f 037f 041f 045f 046f 049f 059f 062f 068f 030f".split()}
-FACE_ONLY |= {f"male/{n}.jpg" for n in "13 17 40 41".split()}
+FACE_ONLY = {f"{n}.jpg" for n in (
+    "female/10 female/15 female/16 female/18 female/20 female/21 female/23 female/24 female/26 female/8 female/9 female/30 "
+    "female/003f female/010f female/030f female/032f female/037f female/041f female/045f female/046f female/049f female/059f "
+    "female/062f female/068f male/13 male/17 male/40 male/41").split()}
 BALD = {"male/14.jpg", "male/015m.jpg", "male/055m.jpg", "male/047m.jpg"}
 WITH_FACE = {"beautiful-blonde-woman-relaxing-with-a-can-of-coke-on-a-tree-stump-by-the-beach", "portrait-of-a-teen-girl",
              "young-entrepreneur-working-from-a-modern-cafe"}
@@ -118,7 +120,8 @@ def label_head(model, i):
     light = np.exp(random.uniform(-0.3, 0.3) * np.array([1, 0, -1.3]))
     colours = model.colours(random, tone) * light * np.exp(random.normal(0, 0.03, (len(model.neutral), 1)))
     turned = head.turn(random.normal(0, 20), random.normal(0, 10), 0)
-    rgb, shown = head.draw(model, model.shape(random), colours, turned, 256, 8.5, (0, 0), random.uniform([-1, 0, 0.4], 1), random.uniform(0.35, 0.7))
+    rgb, shown = head.draw(model, model.shape(random), colours, turned, 256, 8.5, (0, 0), random.uniform([-1, 0, 0.4], 1),
+                           random.uniform(0.35, 0.7))
     skin = (shown >= 0) & (shown < head.SOCKETS) & ~(model.lips | model.brows)[shown]
     rows, columns = np.nonzero(shown >= 0)
     face = np.array([columns.min(), rows.min() + 20, columns.max(), rows.min() + 0.75 * np.ptp(rows)])
@@ -186,6 +189,16 @@ def features(shape, mesh):
     return np.any([area(shape, mesh, ids) for ids in [LIPS] + EYES + BROWS], 0)
 
 
+def doubt_hairline(rgb, label, face):
+    """High foreheads end above the mesh: what looks like skin there trains nobody."""
+    lab = cv2.cvtColor(cv2.GaussianBlur(rgb, (0, 0), 1), cv2.COLOR_RGB2LAB).astype(np.float32)
+    known = lab[label == SKIN]
+    away = (np.abs(lab - np.median(known, 0)) / np.maximum(known.std(0), [14, 4, 4])).max(2)
+    (x0, y0, x1, y1), (v, u) = face, np.ogrid[:label.shape[0], :label.shape[1]]
+    top = (v > y0 - 0.35 * (y1 - y0)) & (v < y0 + 0.2 * (y1 - y0)) & (np.abs(u - (x0 + x1) / 2) < 0.48 * (x1 - x0))
+    label[top & (label == BACKGROUND) & (away < 2)] = UNKNOWN
+
+
 def label_face(path, held, drawn):
     name, rgb = "/".join(path.parts[-2:]), read(path, SMALLEST, LARGEST)
     mesh, _ = faces.mesh(rgb, average=4)
@@ -193,8 +206,11 @@ def label_face(path, held, drawn):
     skin = skin_mask(rgb, mesh, person, name in BALD)
     label = follow(rgb, (face_only(skin, mesh) if name in FACE_ONLY else skin).astype(np.uint8), drawn.get(name, []))
     label[features(label.shape, mesh) & (label == SKIN)] = BACKGROUND
-    return dict(name=name, rgb=rgb, skin=label, person=(person * 255).astype(np.uint8), face=np.concatenate([mesh.min(0), mesh.max(0)]),
-                held=held, tone=TONES.get(name, "light"))
+    face = np.concatenate([mesh.min(0), mesh.max(0)])
+    if not held:                         # theirs are checked by eye
+        doubt_hairline(rgb, label, face)
+    return dict(name=name, rgb=rgb, skin=label, person=(person * 255).astype(np.uint8), face=face, held=held,
+                tone=TONES.get(name, "light"))
 
 
 def label_photo(path, drawn):

@@ -162,7 +162,7 @@ def body(random, picture, label, cloth, m, face):
 
 
 def arm(random, picture, label, start, length, tone, what):
-    """An arm or leg of two round, tapering pieces: bare, in the colour of the face, or in a sleeve (`tone` is then a picture or a colour)."""
+    """An arm or leg of two round, tapering pieces: bare, or in a sleeve. `tone`: a colour, or a picture of cloth."""
     side = len(label)
     angle, width = random.uniform(0, 2 * np.pi), length * random.uniform(0.1, 0.22)
     for _ in range(2):
@@ -204,7 +204,8 @@ def lamps(random, rgb, strength):
     h, w = rgb.shape[:2]
     v, u = np.mgrid[-1:1:h * 1j, -1:1:w * 1j].astype(np.float32)
     a = random.uniform(0, 2 * np.pi)
-    ramp = 1 / (1 + np.exp(np.float32(-random.uniform(1, 6)) * (u * np.float32(np.cos(a)) + v * np.float32(np.sin(a)) + np.float32(random.uniform(-0.5, 0.5)))))
+    across = u * np.float32(np.cos(a)) + v * np.float32(np.sin(a)) + np.float32(random.uniform(-0.5, 0.5))
+    ramp = 1 / (1 + np.exp(np.float32(-random.uniform(1, 6)) * across))
     one, other = np.exp(random.normal(0, strength, (2, 3)) + random.normal(-0.1, 0.2, (2, 1))).astype(np.float32)
     return np.clip(rgb * (other + ramp[..., None] * (one - other)), 0, 255).astype(np.uint8)
 
@@ -277,8 +278,9 @@ def scene(random, cast, side):
             for _ in range(random.choice(4, p=[0.3, 0.25, 0.25, 0.2])):
                 bare = random.random() < 0.35
                 tone = np.median(rgb[skin == SKIN], 0) if bare else cloth if random.random() < 0.6 else bright(random)
+                tone = tone * np.float32(random.uniform(0.75, 1.1))
                 start = goal + random.uniform([-0.9, 0.8], [0.9, 2.5]) * size * FRAME
-                arm(random, picture, label, start, size * FRAME * random.uniform(0.8, 1.6), tone * np.float32(random.uniform(0.75, 1.1)), SKIN if bare else BACKGROUND)
+                arm(random, picture, label, start, size * FRAME * random.uniform(0.8, 1.6), tone, SKIN if bare else BACKGROUND)
         if random.random() < 0.1:
             rgb = lamps(random, rgb, 0.15)
         put(random, picture, label, rgb, skin, np.full_like(person, 255) if random.random() < 0.15 else person, m, way)

@@ -21,7 +21,7 @@ from skin_scenes import FRAME, SKIN, UNKNOWN, Cast, scene
 
 STEM = str(points.HERE / "../../data/networks/skin_seg")
 WINDOWS = [(256, 16, 0.7), (FRAME, 5, 0.3)]     # side, pictures in a batch, share of the batches
-RATE = 7e-4
+RATE = 5e-4
 
 
 class Pair(nn.Sequential):
