@@ -15,7 +15,6 @@ import shapes
 from graph import Graph
 
 OUT = points.HERE / "../../data/networks"
-BACKGROUND, NEVER = 0.0, -20.0
 
 # Mean offsets of the whole chain, in pixels of the network's input. The main network's comes from photos and their mirror
 # images, whose points must agree; up and down the portrait's known points show none.
@@ -70,6 +69,7 @@ LENIENCE = 2.0    # leaning faces fall to -2, what the detector takes for a face
 
 
 def verification_net():
+    """Is it a face? Where detector_train.py starts."""
     graph, net = Graph("facemesh"), ravel.Writer()
     x = net.resize(grey_input(net, 64, 128, 1 / 128), 128, 128)
     (flag,) = graph.write(net, x, [95], first_kernel=grey, canvas=(32, 32, 32, 32))
@@ -156,93 +156,7 @@ def colour_input(net, name, side, mean, norm):
     return net.scale(x, 1 / (np.asarray(norm) * 127.5), np.asarray(mean) / 127.5 - 1)
 
 
-def broken_logarithm(low, high, size, pieces=8):
-    """5 ln(w / size) as a start value and slopes gained at knots."""
-    knots = np.geomspace(low, high, pieces + 1)
-    values = 5 * np.log(knots / size)
-    slopes = np.diff(values) / np.diff(knots)
-    return values[0], knots[:-1], np.diff(slopes, prepend=0)
-
-
-BOX_SHIFT = 0.18      # of the way from eyes to mouth: the box then holds the face from nose root to chin
-TILT_COST = 0.2       # a branch is less sure of a face that leans out of its quarter
-TURNED_COST = 1.0     # and of a large one that its features call turned (turned.py)
-UPRIGHT_GAIN = 0.3
-
-
-def detector_branch(net, graph, x, image, turn, column, classes):
-    """One orientation: (offsets, scores, priors) of its two levels. column: the class it speaks for."""
-    parts = []
-    fine, coarse = graph.write(net, x, [130, 136], turn=turn, first_kernel=blue_first)
-    turned = [np.zeros(97), np.loadtxt(points.HERE / "turned.csv", delimiter=",")]     # small faces need no such doubt
-    levels = ((fine, 131, 132, 2, 32, (7, 100)), (coarse, 140, 139, 6, 96, (24, 260)))
-    for doubt, (features, logits, values, anchors, size, span) in zip(turned, levels):
-        k = graph.kernel(values)[:, :, 0, 0].reshape(anchors, 16, 96)
-        b = graph.nodes[values]["consts"][1].reshape(anchors, 16)
-        kernel = np.concatenate([k, b[..., None]], 2)          # the bias as one more feature
-        score = np.concatenate([graph.kernel(logits)[:, :, 0, 0], graph.nodes[logits]["consts"][1][:, None]], 1)
-        way = kernel[:, 10:12] - (kernel[:, 4:6] + kernel[:, 6:8]) / 2      # eyes to mouth
-        centre = kernel[:, 0:2] + BOX_SHIFT * way
-        for _ in range(turn):
-            centre = np.stack([centre[:, 1], -centre[:, 0]], 1)
-
-        start, knots, slopes = broken_logarithm(*span, size)
-        bent = np.repeat(kernel[:, 2:3], len(knots), 1)                     # the box is square: its width serves
-        bent[..., -1] -= knots
-        tilt = np.stack([way[:, 0] - way[:, 1], -way[:, 0] - way[:, 1]], 1)
-        per = 2 + len(knots)
-        hinges = np.concatenate([np.concatenate([tilt, bent], 1).reshape(-1, 97), doubt[None]])
-        bends = net.relu(net.conv(features, hinges[:, :96, None, None], hinges[:, 96]))
-        both = net.concat([features, bends])
-
-        offsets, scores = np.zeros((anchors, 4, 98 + anchors * per)), np.zeros((anchors, classes, 98 + anchors * per))
-        offsets[:, :2, :97] = centre / (0.1 * size)
-        offsets[:, 2:, 96] = start
-        scores[:, 1:, 96] = NEVER
-        scores[:, column, :97] = score
-        scores[:, column, 96] += UPRIGHT_GAIN if turn == 0 else 0
-        scores[:, column, -1] = -TURNED_COST
-        for a in range(anchors):
-            offsets[a, 2:, 97 + a * per + 2:97 + (a + 1) * per] = slopes
-            scores[a, column, 97 + a * per:97 + a * per + 2] = -TILT_COST
-        maps = []
-        for m in (offsets, scores):
-            m = m.reshape(-1, m.shape[-1])
-            kernel = np.delete(m, 96, 1)[:, :, None, None]
-            maps.append(net.flatten(net.channels_last(net.conv(both, kernel, m[:, 96]))))
-        parts.append((*maps, net.priors(features, image, [size] * anchors)))
-    return parts
-
-
-def detector(name, side, mean, norm, branches, classes):
-    graph, net = Graph("blazeface"), ravel.Writer()
-    x = colour_input(net, name, side, mean, norm)
-    parts = []
-    for turn, column in branches:
-        parts += detector_branch(net, graph, x, x, turn, column, classes)
-    offsets, scores, priors = (net.concat(list(p)) for p in zip(*parts))
-    scores = net.flatten(net.softmax(net.table(scores, classes)))
-    net.output(net.detections(offsets, scores, priors, classes), "detection_out")
-    return net
-
-
-UPRIGHT, EACH_WAY = [(0, 1)], [(0, 1), (1, 2), (2, 3), (3, 4)]
-ANY_WAY = [(turn, 1) for turn in range(4)]
-CAFFE, TORCH = ((104, 117, 123), 1), ((123.68, 116.78, 103.94), 0.017)
-
-NETWORKS = {
-    "fd_net4": lambda: detector("data", 192, *CAFFE, EACH_WAY, 5),
-    "fd_net7": verification_net,
-    "lt_initial": initial_net,
-    "lt_main": main_net,
-    "lt_iris": iris_net,
-    "fd_net1": lambda: detector("blob1", 256, *TORCH, UPRIGHT, 2),
-    "fd_net2": lambda: detector("blob1", 256, *TORCH, ANY_WAY, 2),
-    "fd_net3": lambda: detector("data", 192, *CAFFE, UPRIGHT, 2),
-    "fd_net5": lambda: detector("blob1", 128, *TORCH, UPRIGHT, 2),      # no road uses it: not worth four branches
-    "fd_net6": lambda: detector("blob1", 128, *TORCH, UPRIGHT, 2),
-    "fd_net8": point_net,
-}
+NETWORKS = {"lt_initial": initial_net, "lt_main": main_net, "lt_iris": iris_net, "fd_net8": point_net}
 
 if __name__ == "__main__":
     for name in sys.argv[1:] or NETWORKS.keys() - {"lt_main"}:

@@ -1,4 +1,4 @@
-"""How good the shipped files are, on people never seen in training. Prints one table; a minute.
+"""How good the shipped files are, on people never seen in training. Prints one table; three minutes.
 
 usage: measure.py TOOL FACES SCENES
 TOOL is the built program tools/faces, FACES comes from gather.py, SCENES photos without faces.
@@ -67,6 +67,33 @@ def hit(found, at):
     return None
 
 
+def group(random, known):
+    """Nine photos as one picture, and their meshes."""
+    side, rows, meshes = FRAME // 3, [], []
+    for i, k in enumerate(random.permutation(len(known))[:9]):
+        rgb, mesh, _ = known[k]
+        rows.append(cv2.resize(rgb, (side, side), interpolation=cv2.INTER_AREA))
+        meshes.append(mesh * side / rgb.shape[1::-1] + np.array([i % 3, i // 3]) * side)
+    return np.vstack([np.hstack(rows[i:i + 3]) for i in (0, 3, 6)]), meshes
+
+
+def texture(random):
+    """Coarse noise, half the time with ellipses on it."""
+    n = int(random.choice([8, 16, 32, 64, 128]))
+    picture = cv2.resize(random.integers(0, 255, (n, n, 3)).astype(np.uint8), (400, 400), interpolation=int(random.integers(3)))
+    for _ in range(random.choice([0, 20])):
+        middle, axes = random.integers(0, 400, 2).tolist(), random.integers(4, 100, 2).tolist()
+        cv2.ellipse(picture, middle, axes, int(random.integers(180)), 0, 360, random.integers(0, 255, 3).tolist(), -1)
+    return picture
+
+
+def painted_over(rgb, colour):
+    """A portrait without its face, each way up."""
+    mesh = faces.mesh(rgb)[0]
+    picture = cv2.fillConvexPoly(rgb.copy(), cv2.convexHull(mesh.astype(np.int32)), colour)
+    return [np.ascontiguousarray(np.rot90(picture, turn)) for turn in range(4)]
+
+
 def eye_distance(p):
     return np.linalg.norm(p[77:101].mean(0) - p[101:125].mean(0))
 
@@ -107,9 +134,16 @@ def main(tool, folder, scenes):
                     ages.append(f["age"])
                     genders.append(f["gender"] == gender)
             row(f"faces found: {size:.0%} of the frame, turned by {90 * quarter}", f"{hits / len(cases):.0%}", "100%")
+    groups = [group(random, known) for _ in range(20)]
+    seen = look(tool, [g[0] for g in groups])
+    hits = [hit(s["faces"], at) is not None for (_, meshes), s in zip(groups, seen) for at in meshes]
+    row("faces found in groups of nine", f"{np.mean(hits):.0%}", "100%")
     crops = [b[y:y + 250, x:x + 250] for b in backgrounds for y in (0, 80) for x in (0, 125, 250)]
-    seen = look(tool, crops + backgrounds)
-    row(f"faces found in {len(seen)} scenes without one", str(sum(len(s["faces"]) for s in seen)), "0")
+    portrait = np.ascontiguousarray(cv2.imread(str(points.HERE / "../../data/portrait/portrait.png"))[:, :, ::-1])
+    painted = [p for colour in ((190, 140, 120), (128, 128, 128), (0, 0, 0)) for p in painted_over(portrait, colour)]
+    for name, pictures in (("scenes", crops + backgrounds), ("drawn textures", [texture(random) for _ in range(60)]),
+                           ("portraits with the face painted over", painted)):
+        row(f"faces found in {len(pictures)} {name}", str(sum(len(s["faces"]) for s in look(tool, pictures))), "0")
     errors = np.array(errors)
     row("landmarks off, median (hundredths of the eye distance)", f"{np.median(errors):.2f}", "2.5")
     for name, (a, b) in PARTS.items():
