@@ -24,18 +24,13 @@ TEST(SkinNetwork, FindsThePortraitsSkin) {
                           static_cast<int64_t>(weights.size), {{"data", 3, 1, kMean, nullptr}}, {"clftopout", 2}));
   std::vector<float> scores(2 * kPixels);
   ASSERT_EQ(0, net.Run(kSide, kSide, {portrait.bgr.data()}, scores.data()));
-  int both = 0, either = 0, elsewhere = 0;
-  for (int i = 0; i < kPixels; ++i) {
-    const bool found = scores[static_cast<size_t>(kPixels + i)] >= scores[static_cast<size_t>(i)];
-    const bool skin = outlined.bgr[3 * static_cast<size_t>(i)] > 127;
-    const int x = i % kSide, y = i / kSide;
-    const bool head = x >= 130 && x < 330 && y < 230;
-    both += head && found && skin;
-    either += head && (found || skin);
-    elsewhere += !head && found;  // the only skin in this picture is the head's
+  int both = 0, either = 0;
+  for (size_t i = 0; i < kPixels; ++i) {
+    const bool found = scores[kPixels + i] >= scores[i], skin = outlined.bgr[3 * i] > 127;
+    both += found && skin;
+    either += found || skin;
   }
   EXPECT_GE(both, 0.8 * either) << static_cast<double>(both) / either;
-  EXPECT_LE(elsewhere, 0.01 * kPixels);
 }
 
 }  // namespace

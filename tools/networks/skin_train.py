@@ -1,6 +1,6 @@
 """Trains the skin network and writes it. Fifty minutes on two threads and three more that make pictures.
 
-usage: skin_train.py LABELS [MINUTES]     LABELS from skin_labels.py. It goes on from the shipped weights.
+usage: skin_train.py LABELS [MINUTES [SEED]]     LABELS from skin_labels.py. It goes on from the shipped weights.
 """
 import ctypes
 import pickle
@@ -143,10 +143,10 @@ def put_into(net, flat):
         t.copy_(part.reshape(t.shape))
 
 
-def train(me, net, queue, minutes, shared, together, save):
+def train(me, seed, net, queue, minutes, shared, together, save):
     """One of two that learn from pictures of their own and agree on their mean every 16 steps: no thread waits for another."""
     hold_memory()
-    random, pool = np.random.default_rng(me), []
+    random, pool = np.random.default_rng(seed + me), []
     steps = torch.optim.AdamW(net.parameters(), RATE, weight_decay=0.01)
     start, step, total, mean = time.time(), 0, 0.0, shared[me].clone()
     while (done := float(shared[2, 0])) < 1:
@@ -180,11 +180,12 @@ def train(me, net, queue, minutes, shared, together, save):
 
 if __name__ == "__main__":
     known, minutes = pickle.loads(Path(sys.argv[1]).read_bytes()), float(sys.argv[2]) if len(sys.argv) > 2 else 50
+    seed = int(sys.argv[3]) if len(sys.argv) > 3 else 0
     torch.manual_seed(1)
     torch.set_num_threads(1)
     context, cast = torch.multiprocessing.get_context("fork"), Cast([p for p in known if not p["held"]])
     queue = context.Queue(6)
-    makers = [context.Process(target=batches, args=(cast, queue, seed), daemon=True) for seed in (2, 3, 4)]
+    makers = [context.Process(target=batches, args=(cast, queue, seed + k), daemon=True) for k in (2, 3, 4)]
     for maker in makers:
         maker.start()
     first = next(x for x, _ in iter(queue.get, None) if x.shape[2] < FRAME)
@@ -197,7 +198,7 @@ if __name__ == "__main__":
         export(spare, STEM)
 
     together = context.Barrier(2)
-    pair = [context.Process(target=train, args=(me, net, queue, minutes, shared, together, save)) for me in (0, 1)]
+    pair = [context.Process(target=train, args=(me, seed, net, queue, minutes, shared, together, save)) for me in (0, 1)]
     for one in pair:
         one.start()
     for one in pair:
