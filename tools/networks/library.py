@@ -152,9 +152,6 @@ def regress(grey, left, top, side, angle, refine=("iris",)):
     return p, 1 / (1 + np.exp(c[0] - c[1]))
 
 
-EYE_SWAP = [*range(12, -1, -1), *range(23, 12, -1), 24, *range(40, 24, -1)]
-
-
 def eye_map(eye):
     """Crop pixels to picture pixels for 24 eye points."""
     wide, high = np.linalg.norm(eye[12] - eye[0]), np.linalg.norm(eye[18] - eye[6])

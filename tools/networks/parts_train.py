@@ -158,19 +158,11 @@ class Net(nn.Module):
 
 
 def go_on(net, stem, x):
-    """Takes the weights of a written network, whose norms are folded into the kernels: crops tell what the norms were."""
-    stored = [layer.weights for layer in ravel.read(stem).layers if layer.kind in ("Conv", "FC")]
+    """Takes the weights of a written network."""
+    written = ravel.read(stem)
+    skin_train.go_on(net.body, written, x)
     with torch.no_grad():
-        for k, (kernel, bias) in enumerate(stored[:-2]):
-            conv, norm, _ = net.body[3 * k:3 * k + 3]
-            conv.weight.copy_(torch.from_numpy(kernel).view_as(conv.weight))
-            x = conv(x)
-            norm.running_mean.copy_(x.mean((0, 2, 3)))
-            norm.running_var.copy_(x.var((0, 2, 3)))
-            norm.weight.copy_((norm.running_var + norm.eps).sqrt())
-            norm.bias.copy_(torch.from_numpy(bias) + norm.running_mean)
-            x = (x + torch.from_numpy(bias).reshape(1, -1, 1, 1)).relu()
-        for layer, (kernel, bias) in zip(net.ends, stored[-2:]):
+        for layer, (kernel, bias) in zip(net.ends, [layer.weights for layer in written.layers if layer.kind == "FC"]):
             layer.weight.copy_(torch.from_numpy(kernel).view_as(layer.weight))
             layer.bias.copy_(torch.from_numpy(bias))
 

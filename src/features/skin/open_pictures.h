@@ -19,6 +19,7 @@ inline Result OpenPictures(const EngineImage* source, const EngineImage* destina
 }
 
 // 0 to 100; configuration files hold any number.
-inline int64_t LevelOf(const int64_t* levels, int64_t face) { return std::clamp<int64_t>(levels[face], 0, 100); }
+inline int32_t Percent(int64_t value) { return static_cast<int32_t>(std::clamp<int64_t>(value, 0, 100)); }
+inline int64_t LevelOf(const int64_t* levels, int64_t face) { return Percent(levels[face]); }
 
 }  // namespace skin

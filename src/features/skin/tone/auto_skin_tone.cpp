@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "features/skin/open_pictures.h"
 #include "features/skin/tone/auto_tone.h"
 #include "features/skin/tone/skin_tone.h"
 #include "kit/corvane/corvane.h"
@@ -43,9 +44,8 @@ Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
     result = Corvane_BuildLevelMask(context, mask.get(), shares);
     if (result != kOk) return result;
   }
-  const auto percent = [](int64_t v) { return static_cast<int32_t>(std::clamp<int64_t>(v, 0, 100)); };
-  const AutoToneParams values = {percent(largest), percent(params.tintStrength), percent(params.tintBalance),
-                                 percent(params.blackStrength)};
+  const AutoToneParams values = {skin::Percent(largest), skin::Percent(params.tintStrength),
+                                 skin::Percent(params.tintBalance), skin::Percent(params.blackStrength)};
   const BK_Plane* weight = mask ? mask.get() : nullptr;
   return params.stillImage != 0
              ? AutoSkinTone_ApplyStill(memory, context->pool, weight, frame, values)

@@ -1,16 +1,12 @@
 #include "features/skin/tone/skin_tone.h"
 
-#include <algorithm>
-
+#include "features/skin/open_pictures.h"
 #include "features/skin/tone/luma_curve.h"
 #include "features/skin/tone/still_tone.h"
 #include "features/skin/tone/video_colour.h"
 #include "kit/corvane/corvane.h"
 
 namespace {
-
-// The tables below take no other strengths, and configuration files hold any.
-int32_t Percent(uint32_t value) { return std::clamp(static_cast<int32_t>(value), 0, 100); }
 
 constexpr VersionInfo kVersion = {0, 2, 1, 8, "SkinTone 2.1.0.8", "2026", "Belvista skin tone"};
 
@@ -39,11 +35,11 @@ Result SkinTone_SetParams(CorvaneContext* context, uint32_t brightness, uint32_t
                           uint32_t vibrance, uint32_t rosiness, int64_t largeFrame, int64_t softenHandOver) {
   if (context == nullptr) return kErrorInvalidArgument;
   SkinToneParams& params = context->skintone;
-  params.brightness = Percent(brightness);
-  params.shadowDepth = Percent(shadowDepth);
-  params.fairness = Percent(fairness);
-  params.vibrance = Percent(vibrance);
-  params.rosiness = Percent(rosiness);
+  params.brightness = skin::Percent(static_cast<int32_t>(brightness));
+  params.shadowDepth = skin::Percent(static_cast<int32_t>(shadowDepth));
+  params.fairness = skin::Percent(static_cast<int32_t>(fairness));
+  params.vibrance = skin::Percent(static_cast<int32_t>(vibrance));
+  params.rosiness = skin::Percent(static_cast<int32_t>(rosiness));
   params.largeFrame = largeFrame;
   params.softenHandOver = softenHandOver;
   return kOk;
