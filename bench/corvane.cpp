@@ -1,6 +1,6 @@
 // The masks of one still picture of 4000 x 3000 with a large face, step by step. The segmentation network is not among
 // them: skin comes from the colour table, and its mask is then drawn to the picture's edges as the network's would be.
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 
 #include <benchmark/benchmark.h>
 

@@ -3,8 +3,8 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include "corvane/corvane.h"
 #include "features/facecolor/context.h"
-#include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"

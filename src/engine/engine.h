@@ -12,12 +12,12 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "corvane/corvane.h"
 #include "engine/log.h"
 #include "engine/settings.h"
 #include "features/makeup/makeup.h"
 #include "features/salon/salon.h"
 #include "features/skin/smoothing/skin_soften.h"
-#include "kit/corvane/corvane.h"
 #include "kit/image.h"
 #include "platform/memory.h"
 #include "platform/result.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kit/corvane/store.h"
+#include "corvane/store.h"
 #include "nn/gpu/picture_net.h"
 #include "stage.h"
 #ifdef BELVISTA_PHOTOS

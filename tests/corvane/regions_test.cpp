@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "kit/corvane/landmark_masks.h"
+#include "corvane/landmark_masks.h"
 #include "kit/support.h"
 #include "stage.h"
 

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"

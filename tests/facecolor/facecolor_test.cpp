@@ -6,8 +6,8 @@
 #include <limits>
 #include <random>
 
+#include "corvane/corvane.h"
 #include "features/facecolor/context.h"
-#include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"

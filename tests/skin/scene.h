@@ -6,8 +6,8 @@
 #include <functional>
 #include <vector>
 
+#include "corvane/corvane.h"
 #include "kit/convert.h"
-#include "kit/corvane/corvane.h"
 #include "kit/layout.h"
 #include "kit/mask.h"
 #include "kit/resize.h"

@@ -5,6 +5,7 @@
 
 #include "features/skin/smoothing/skin_soften.h"
 #include "features/skin/smoothing/tone_table.h"
+#include "features/skin/tone/skin_tone.h"
 #include "tests/skin/scene.h"
 #include "tests/skin/structures.h"
 
@@ -36,9 +37,9 @@ TEST(SkinVideoSmoothing, TakesDetailByLevel) {
       });
       SkinSoften_SetMode(scene.context(), 0);
       SkinSoften_SetLevels(scene.context(), &row.level);
-      scene.context()->skintone.softenHandOver = 1;
+      scene.context()->settings.Of<SkinToneParams>().softenHandOver = 1;
       ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
-      EXPECT_EQ(scene.context()->skintone.softenHandOver, 0);
+      EXPECT_EQ(scene.context()->settings.Of<SkinToneParams>().softenHandOver, 0);
       EXPECT_NEAR(ShareLeft(detail, scene.LumaCopy()), row.left, 0.06) << "level " << row.level;
     }
 }

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "features/skinmask/skinmask.h"
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
+#include "skinmask/skinmask.h"
 #include "tools/common/frames.h"
 #include "tools/common/picture.h"
 

@@ -4,9 +4,9 @@
 #include <array>
 #include <vector>
 
-#include "features/skinmask/skinmask.h"
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 #include "kit/layout.h"
+#include "skinmask/skinmask.h"
 
 struct Mask {
   Mask(int w, int h) : width(w), height(h), pixels(static_cast<size_t>(BK_Align4(w)) * h) {}

@@ -6,12 +6,12 @@
 #include <random>
 #include <vector>
 
-#include "features/skinmask/clean_up.h"
-#include "features/skinmask/face_mask.h"
-#include "features/skinmask/graph_cut.h"
-#include "features/skinmask/refinement.h"
 #include "kit/mask.h"
 #include "requests.h"
+#include "skinmask/clean_up.h"
+#include "skinmask/face_mask.h"
+#include "skinmask/graph_cut.h"
+#include "skinmask/refinement.h"
 #include "tools/common/drawn_face.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "corvane/corvane.h"
 #include "features/facecolor/context.h"
-#include "kit/corvane/corvane.h"
 #include "tools/common/frames.h"
 #include "tools/gallery/gallery.h"
 

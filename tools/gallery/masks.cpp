@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"

@@ -10,12 +10,47 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
-#include "features/makeup/template.h"
-#include "kit/corvane/ports.h"
+#include "kit/image.h"
+#include "makeup/regions.h"
+#include "makeup/template.h"
 #include "platform/result.h"
 
-struct BK_Image;
 struct CorvaneContext;
+
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct EyeBrightParams {
+  const int64_t* whitening = nullptr;
+  const int64_t* iris = nullptr;
+  const int64_t* sharpening = nullptr;
+};
+
+struct PupilLineParams {
+  const int64_t* levels = nullptr;
+};
+
+struct EyeLightParams {
+  const int64_t* levels = nullptr;
+  int64_t mode = 0;  // 0 or 1
+  BK_Image textures[3] = {};
+
+  // Carried from frame to frame, a face each. Negative floats: none yet.
+  int64_t mirror[10] = {};
+  int64_t store_gain[10] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+  float angle[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+  float previous_angle[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+  float gain[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+  float previous_gain[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+};
+
+struct EyebrowParams {
+  const int64_t* contrast = nullptr;
+  const int64_t* saturation = nullptr;
+};
+
+struct BrowDyeParams {
+  const uint32_t* colours = nullptr;  // red in bits 0 to 7
+  const int64_t* levels = nullptr;
+};
 
 const VersionInfo* EyeBright_GetVersion();  // null, like all version getters here: the module is not there
 const VersionInfo* EyeLight_GetVersion();

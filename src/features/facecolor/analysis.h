@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "corvane/marks.h"
 #include "features/facecolor/context.h"
-#include "kit/corvane/marks.h"
 
 namespace facecolor {
 

@@ -3,9 +3,9 @@
 
 #include "features/facecolor/facecolor.h"
 #include "kit/colour_histogram.h"
-#include "kit/corvane/ports.h"
 #include "kit/image.h"
 #include "kit/thread_pool.h"
+#include "skinmask/skinmask.h"
 
 struct FaceColorContext {
   TMemHandle memory = nullptr;

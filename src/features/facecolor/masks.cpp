@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "corvane/skin_mask.h"
 #include "features/facecolor/context.h"
-#include "kit/corvane/skin_mask.h"
 #include "kit/mask.h"
 #include "platform/log.h"
 

@@ -1,12 +1,12 @@
 #include <algorithm>
 
+#include "corvane/face_tools.h"
+#include "corvane/skin_samples.h"
 #include "features/facecolor/context.h"
 #include "kit/box_mean.h"
 #include "kit/convert.h"
-#include "kit/corvane/face_tools.h"
-#include "kit/corvane/outcome.h"
-#include "kit/corvane/skin_samples.h"
 #include "kit/mask.h"
+#include "platform/outcome.h"
 
 namespace {
 
@@ -53,7 +53,7 @@ Result FaceColor_MeasureColour(const FaceColorContext& context, const BK_Image& 
 }
 
 Result FaceColours(const FaceColorContext& context, const BK_Image& image, BK_Plane* work, uint32_t* out) {
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (int64_t i = 0; i < context.face_count; ++i) {
     if (context.points[i].count != 95 || !context.rects) continue;
     const Result result = FaceColor_MeasureColour(context, image, i, work, &out[i]);
@@ -72,7 +72,7 @@ int64_t Steady(FaceColorContext* context, int64_t face, int64_t score) {
 }
 
 Result FaceScoresOf(FaceColorContext* context, const BK_Image& image, BK_Plane* work, const FaceColorResult& out) {
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->points[i].count != 95 || !context->rects) continue;
     Result result = 0;

@@ -1,8 +1,8 @@
 #include <cmath>
 #include <iterator>
 
+#include "corvane/eye_band.h"
 #include "features/facecolor/analysis.h"
-#include "kit/corvane/eye_band.h"
 
 namespace facecolor {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 
 namespace skin {
 

@@ -2,8 +2,8 @@
 #include <cstring>
 #include <vector>
 
-#include "features/skinmask/skinmask.h"
 #include "nn/gpu/picture_net.h"
+#include "skinmask/skinmask.h"
 
 namespace {
 

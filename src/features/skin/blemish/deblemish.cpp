@@ -2,11 +2,11 @@
 
 #include <initializer_list>
 
+#include "corvane/corvane.h"
+#include "corvane/open_pictures.h"
 #include "features/skin/blemish/fill.h"
 #include "features/skin/face_masks.h"
-#include "features/skin/open_pictures.h"
-#include "kit/corvane/corvane.h"
-#include "kit/corvane/outcome.h"
+#include "platform/outcome.h"
 
 using namespace deblemish;
 
@@ -19,13 +19,14 @@ Result Fill(CorvaneContext* context, const BK_Image& image, const FaceRegion& re
   Result result = kOk;
   for (const uint8_t label : labels)
     if (result == kOk)
-      result = FillSpots(context->mem_mgr, image, region.area.box, label, context->deblemish.strength, map);
+      result = FillSpots(context->mem_mgr, image, region.area.box, label,
+                         context->settings.Of<DeblemishParams>().strength, map);
   return result;
 }
 
 Result Deblemish_ProcessFace(CorvaneContext* context, const BK_Image& source, const BK_Plane& skin, int64_t face,
                              const BK_Image& destination) {
-  const DeblemishParams& params = context->deblemish;
+  const DeblemishParams& params = context->settings.Of<DeblemishParams>();
   const TMemHandle memory = context->mem_mgr;
   FaceRegion region;
   Result result =
@@ -48,7 +49,7 @@ Result Deblemish_ProcessFace(CorvaneContext* context, const BK_Image& source, co
 
 Result Set(CorvaneContext* context, int64_t DeblemishParams::*field, int64_t value) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->deblemish.*field = value;
+  context->settings.Of<DeblemishParams>().*field = value;
   return kOk;
 }
 
@@ -75,12 +76,12 @@ Result Deblemish_Process(CorvaneContext* context, const EngineImage* source, con
   if (context == nullptr || source == nullptr) return kErrorInvalidArgument;
   if (destination == nullptr) return kErrorNoDestination;
   BK_Image from, to;
-  Result result = skin::OpenPictures(source, destination, &from, &to);
+  Result result = corvane::OpenPictures(source, destination, &from, &to);
   if (result == kOk && context->face_landmarks == nullptr) result = kErrorNoLandmarks;
   if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
   if (result != kOk) return result;
 
-  corvane::Outcome outcome;
+  Outcome outcome;
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (context->face_landmarks[i].count != kLandmarks) continue;

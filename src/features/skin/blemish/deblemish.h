@@ -11,6 +11,15 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct DeblemishParams {
+  int64_t strength = 100;    // of the fill
+  int64_t sensitivity = 50;  // of the search for spots
+  int64_t refine = 0;        // 1: wider eye zones, spot regions refined
+  int64_t region = 0;        // 1: look on the cheeks only
+  int64_t quick = 0;         // 1: one search, two fill passes
+};
+
 const VersionInfo* Deblemish_GetVersion();
 Result Deblemish_SetStrength(CorvaneContext* context, int64_t strength);        // 0 to 100
 Result Deblemish_SetSensitivity(CorvaneContext* context, int64_t sensitivity);  // 0 to 100

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "kit/corvane/marks.h"
+#include "corvane/marks.h"
 
 namespace deblemish {
 

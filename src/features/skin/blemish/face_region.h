@@ -1,7 +1,7 @@
 // Where on a face spots are looked for. Large faces are worked at a width of about 300 pixels.
 #pragma once
 
-#include "kit/corvane/marks.h"
+#include "corvane/marks.h"
 #include "kit/image.h"
 
 namespace deblemish {

@@ -5,9 +5,9 @@
 #include "features/skin/blemish/patch.h"
 #include "features/skin/pixels.h"
 #include "kit/buffer.h"
-#include "kit/corvane/outcome.h"
 #include "kit/resize.h"
 #include "kit/shapes.h"
+#include "platform/outcome.h"
 #include "platform/saturate.h"
 
 using skin::At;
@@ -189,7 +189,7 @@ Result FillSpots(TMemHandle memory, const BK_Image& image, const BK_Rect& rect, 
       BK_SpreadMaskValue2(memory, map->data, map->pitch, map->width, map->height, window, window, label);
   if (result != kOk) return result;
 
-  corvane::Outcome outcome;
+  Outcome outcome;
   ForPixels(*map, [&](uint8_t& pixel, int32_t x, int32_t y) {
     if (pixel != label) return;
     const marks::Region spot =

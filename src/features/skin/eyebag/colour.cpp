@@ -6,10 +6,10 @@
 #include "features/skin/eyebag/work_area.h"
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
-#include "kit/corvane/outcome.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "platform/outcome.h"
 #include "platform/saturate.h"
 
 using skin::At;
@@ -126,7 +126,7 @@ Result Depouch_ColourCorrectEye(TMemHandle memory, const Eye& eye, int32_t stren
 Result Depouch_ColourCorrectEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   const int32_t strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 148 / 100);
   if (strength < 1) return kOk;
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (const Eye& eye : eyes.eye) outcome.Add(Depouch_ColourCorrectEye(memory, eye, strength, image));
   return outcome.result();
 }

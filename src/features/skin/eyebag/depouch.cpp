@@ -1,11 +1,11 @@
 #include "features/skin/eyebag/depouch.h"
 
+#include "corvane/open_pictures.h"
 #include "features/skin/eyebag/colour.h"
 #include "features/skin/eyebag/lift.h"
 #include "features/skin/eyebag/pyramid_smooth.h"
 #include "features/skin/eyebag/silkworm.h"
-#include "features/skin/open_pictures.h"
-#include "kit/corvane/outcome.h"
+#include "platform/outcome.h"
 
 using namespace depouch;
 
@@ -19,16 +19,16 @@ template <typename Treat>
 Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImage* source,
                 const EngineImage* destination, Treat&& treat) {
   BK_Image from, to;
-  Result result = skin::OpenPictures(source, destination, &from, &to);
+  Result result = corvane::OpenPictures(source, destination, &from, &to);
   if (result == kOk) result = BK_CopyImage(&from, &to);
   if (result != kOk) return result;
   if (context->face_landmarks == nullptr) return kErrorNoLandmarks;
   to.width &= ~1;
   to.height &= ~1;
 
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
-    const int64_t level = skin::LevelOf(levels, i);
+    const int64_t level = corvane::PercentOf(levels, i);
     Eyes eyes;
     if (level > 0 && EyesOf(*context, i, &eyes)) outcome.Add(treat(i, eyes, level, to));
   }
@@ -42,28 +42,28 @@ const VersionInfo* LyingSilkworm_GetVersion() { return &kSilkwormVersion; }
 
 Result Depouch_SetLevels(CorvaneContext* context, const int64_t* levels) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->depouch.levels = levels;
+  context->settings.Of<DepouchParams>().levels = levels;
   return kOk;
 }
 Result Depouch_SetModes(CorvaneContext* context, const int64_t* modes) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->depouch.modes = modes;
+  context->settings.Of<DepouchParams>().modes = modes;
   return kOk;
 }
 Result LyingSilkworm_SetLevels(CorvaneContext* context, const int64_t* levels) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->silkworm.levels = levels;
+  context->settings.Of<SilkwormParams>().levels = levels;
   return kOk;
 }
 
 Result Depouch_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
-  if (context == nullptr || source == nullptr || destination == nullptr || context->depouch.levels == nullptr ||
-      context->depouch.modes == nullptr)
+  if (context == nullptr || source == nullptr || destination == nullptr ||
+      context->settings.Of<DepouchParams>().levels == nullptr || context->settings.Of<DepouchParams>().modes == nullptr)
     return kErrorInvalidArgument;
   const TMemHandle memory = context->mem_mgr;
-  return ForFaces(context, context->depouch.levels, source, destination,
+  return ForFaces(context, context->settings.Of<DepouchParams>().levels, source, destination,
                   [&](int64_t face, const Eyes& eyes, int64_t level, const BK_Image& image) {
-                    const bool strong = context->depouch.modes[face] != 0;
+                    const bool strong = context->settings.Of<DepouchParams>().modes[face] != 0;
                     const Result result = strong ? Depouch_LiftEyeRegions(memory, eyes, level, image)
                                                  : Depouch_SmoothEyesSoft(memory, eyes, level * 95 / 100, image);
                     if (result != kOk) return result;
@@ -73,9 +73,10 @@ Result Depouch_Process(CorvaneContext* context, const EngineImage* source, const
 }
 
 Result LyingSilkworm_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
-  if (context == nullptr || source == nullptr || destination == nullptr || context->silkworm.levels == nullptr)
+  if (context == nullptr || source == nullptr || destination == nullptr ||
+      context->settings.Of<SilkwormParams>().levels == nullptr)
     return kErrorInvalidArgument;
-  return ForFaces(context, context->silkworm.levels, source, destination,
+  return ForFaces(context, context->settings.Of<SilkwormParams>().levels, source, destination,
                   [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
                     return LyingSilkworm_ProcessFace(context->mem_mgr, eyes, level, image);
                   });

@@ -13,6 +13,16 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct DepouchParams {
+  const int64_t* levels = nullptr;
+  const int64_t* modes = nullptr;  // 1: lift the region and smooth it; 0: smooth softly and correct the colour
+};
+
+struct SilkwormParams {
+  const int64_t* levels = nullptr;
+};
+
 const VersionInfo* Depouch_GetVersion();
 Result Depouch_SetLevels(CorvaneContext* context, const int64_t* levels);  // 0 to 100
 // 1: the region is lifted and smoothed; 0: softer smoothing and a correction of the colour.

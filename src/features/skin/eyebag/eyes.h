@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 
 namespace depouch {
 

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <optional>
 
-#include "features/skin/luma_view.h"
+#include "corvane/eye_band.h"
+#include "corvane/landmark_masks.h"
+#include "corvane/luma_view.h"
 #include "features/skin/pixels.h"
-#include "kit/corvane/eye_band.h"
-#include "kit/corvane/landmark_masks.h"
-#include "kit/corvane/outcome.h"
 #include "kit/fast_math.h"
 #include "kit/histogram.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "platform/outcome.h"
 #include "platform/saturate.h"
 
 using skin::At;
@@ -99,7 +99,7 @@ Result Depouch_ProtectDarkPixels(TMemHandle memory, const BK_Plane& luma, BK_Pla
 
 Result Depouch_LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   corvane::EyeBand regions[2];
-  corvane::Outcome outcome;
+  Outcome outcome;
   std::optional<int32_t> darker;
   for (int i = 0; i < 2; ++i) {
     const Result result = Depouch_RegionMask(memory, eyes.eye[i], image, &regions[i]);
@@ -109,7 +109,7 @@ Result Depouch_LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level
     if (mean) darker = std::min(*mean, darker.value_or(255));
   }
   if (outcome.result() != kOk || !darker) return outcome.result();
-  skin::LumaView luma(memory, image);
+  corvane::LumaView luma(memory, image);
   if (luma.result() != kOk) return luma.result();
   for (const corvane::EyeBand& region : regions)
     if (region.mask) Depouch_LiftRegion(*region.mask, LiftFor(*darker), level, luma.plane());

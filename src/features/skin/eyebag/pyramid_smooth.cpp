@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvane/luma_view.h"
+#include "corvane/marks.h"
 #include "features/skin/eyebag/lift.h"
 #include "features/skin/eyebag/work_area.h"
-#include "features/skin/luma_view.h"
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
-#include "kit/corvane/marks.h"
-#include "kit/corvane/outcome.h"
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
 #include "kit/pyramid.h"
 #include "kit/resize.h"
+#include "platform/outcome.h"
 #include "platform/saturate.h"
 
 using skin::At;
@@ -135,7 +135,7 @@ Result Depouch_SmoothPyramid(TMemHandle memory, const BK_Pyramid& pyramid, const
 Result Depouch_SmoothEye(TMemHandle memory, const BK_Image& image, int64_t level, bool brightens, WorkArea* area) {
   const BK_Image view = Depouch_ViewAtRect(image, area->rect);
   {
-    skin::LumaView luma(memory, view);
+    corvane::LumaView luma(memory, view);
     if (luma.result() != kOk) return luma.result();
     if (const Result result = Depouch_ProtectDarkPixels(memory, luma.plane(), area->mask.get())) return result;
   }
@@ -156,7 +156,7 @@ Result Depouch_SmoothEye(TMemHandle memory, const BK_Image& image, int64_t level
 }  // namespace
 
 Result Depouch_SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (const Eye& eye : eyes.eye) {
     WorkArea area;
     Result result = FindStrongArea(memory, eye, image, &area);
@@ -168,7 +168,7 @@ Result Depouch_SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, co
 
 Result Depouch_SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   if (level < 1) return kOk;
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (const Eye& eye : eyes.eye) {
     WorkArea area;
     Result result = FindSoftArea(memory, eye, image, kSoftReach, &area);

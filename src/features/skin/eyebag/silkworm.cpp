@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "corvane/eye_band.h"
 #include "features/skin/bgr_window.h"
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
-#include "kit/corvane/eye_band.h"
-#include "kit/corvane/outcome.h"
 #include "kit/mask.h"
+#include "platform/outcome.h"
 #include "platform/saturate.h"
 
 namespace depouch {
@@ -71,7 +71,7 @@ Result LyingSilkworm_ProcessEye(TMemHandle memory, const Eye& eye, int64_t level
 
 Result LyingSilkworm_ProcessFace(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   if (level < 1) return kOk;
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (const Eye& eye : eyes.eye) outcome.Add(LyingSilkworm_ProcessEye(memory, eye, level, image));
   return outcome.result();
 }

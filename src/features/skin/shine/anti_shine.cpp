@@ -1,9 +1,9 @@
 #include "features/skin/shine/anti_shine.h"
 
+#include "corvane/open_pictures.h"
 #include "features/skin/face_masks.h"
-#include "features/skin/open_pictures.h"
 #include "features/skin/shine/highlights.h"
-#include "kit/corvane/outcome.h"
+#include "platform/outcome.h"
 
 namespace {
 
@@ -16,31 +16,32 @@ const VersionInfo* AntiShine_GetVersion() { return &kVersion; }
 
 Result AntiShine_SetLevels(CorvaneContext* context, const int64_t* levels) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->antishine.levels = levels;
+  context->settings.Of<AntiShineParams>().levels = levels;
   return kOk;
 }
 
 Result AntiShine_SetStrength(CorvaneContext* context, int64_t strength) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->antishine.strength = strength;
+  context->settings.Of<AntiShineParams>().strength = strength;
   return kOk;
 }
 
 Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
-  if (context == nullptr || source == nullptr || destination == nullptr || context->antishine.levels == nullptr)
+  if (context == nullptr || source == nullptr || destination == nullptr ||
+      context->settings.Of<AntiShineParams>().levels == nullptr)
     return kErrorInvalidArgument;
   BK_Image from, to;
-  Result result = skin::OpenPictures(source, destination, &from, &to);
+  Result result = corvane::OpenPictures(source, destination, &from, &to);
   if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
   if (result != kOk) return result;
   if (context->work_scale < 1) return kErrorNoRegion;
   result = BK_CopyImage(&from, &to);
   if (result != kOk) return result;
 
-  corvane::Outcome outcome;
+  Outcome outcome;
   skin::FaceMasks masks(*context);
   for (int64_t i = 0; i < context->face_count; ++i) {
-    const int64_t level = skin::LevelOf(context->antishine.levels, i);
+    const int64_t level = corvane::PercentOf(context->settings.Of<AntiShineParams>().levels, i);
     if (level < 1) continue;
     const BK_Plane* mask;
     result = masks.Of(i, &mask);
@@ -49,7 +50,7 @@ Result AntiShine_Process(CorvaneContext* context, const EngineImage* source, con
     const bool has_points = context->face_landmarks != nullptr && context->face_landmarks[i].count == kLandmarks;
     outcome.Add(shine::AntiShine_ProcessFace(context->mem_mgr, to, *mask,
                                              has_points ? context->face_landmarks[i].points : nullptr, level,
-                                             context->antishine.strength));
+                                             context->settings.Of<AntiShineParams>().strength));
   }
   return outcome.result();
 }

@@ -9,6 +9,12 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct AntiShineParams {
+  const int64_t* levels = nullptr;
+  int64_t strength = 50;
+};
+
 const VersionInfo* AntiShine_GetVersion();
 // 0 to 100, an entry for each face; the array stays the caller's and must outlive the process call.
 Result AntiShine_SetLevels(CorvaneContext* context, const int64_t* levels);

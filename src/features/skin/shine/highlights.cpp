@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "features/skin/luma_view.h"
+#include "corvane/luma_view.h"
+#include "corvane/marks.h"
 #include "features/skin/pixels.h"
-#include "kit/corvane/marks.h"
-#include "kit/corvane/outcome.h"
 #include "kit/mask.h"
 #include "kit/pyramid.h"
 #include "kit/resize.h"
+#include "platform/outcome.h"
 #include "platform/saturate.h"
 
 using marks::Region;
@@ -279,7 +279,7 @@ Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_
     region.Paint(AntiShine_IsEnclosed(*touching, region) ? kDone : kTouching, touching);
   });
 
-  corvane::Outcome outcome;
+  Outcome outcome;
   ForRegions(face.labels.get(), luma, whole, kBright, bright, strength, &grower,
              [&](const Region& region, int32_t reference) {
                const auto touches = [&](BK_Point p) { return At(*touching, p) == kTouching; };

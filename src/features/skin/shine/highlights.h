@@ -1,7 +1,7 @@
 // Finds the highlights on one face's skin and takes the shine off them.
 #pragma once
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 
 namespace shine {
 

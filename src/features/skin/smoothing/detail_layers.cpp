@@ -7,11 +7,11 @@
 #include "features/skin/smoothing/edge_smooth.h"
 #include "kit/box_mean.h"
 #include "kit/buffer.h"
-#include "kit/corvane/tone_curves.h"
 #include "kit/fast_math.h"
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "kit/tone_curves.h"
 #include "platform/saturate.h"
 
 using namespace skin_soften;

@@ -1,8 +1,8 @@
 // Faces as lit meshes: how bright each part would be on even skin. Guides smoothing so that the face keeps its form.
 #pragma once
 
+#include "corvane/corvane.h"
 #include "features/skin/smoothing/skin_soften.h"
-#include "kit/corvane/corvane.h"
 
 namespace skin_soften {
 

@@ -3,9 +3,10 @@
 // place.
 #pragma once
 
-#include "features/skin/open_pictures.h"
+#include "corvane/corvane.h"
+#include "corvane/open_pictures.h"
 #include "features/skin/smoothing/skin_soften.h"
-#include "kit/corvane/corvane.h"
+#include "features/skin/tone/skin_tone.h"
 
 // ---- Photos
 
@@ -34,7 +35,9 @@ Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma);
 namespace skin_soften {
 
 inline int64_t LevelOf(const CorvaneContext& context, int64_t face) {
-  return context.soften.levels != nullptr ? skin::LevelOf(context.soften.levels, face) : 0;
+  return context.settings.Of<SkinSoftenParams>().levels != nullptr
+             ? corvane::PercentOf(context.settings.Of<SkinSoftenParams>().levels, face)
+             : 0;
 }
 
 // What skin tone leaves to video smoothing: both 0 unless it did.
@@ -42,7 +45,7 @@ struct ToneValues {
   int64_t brightness = 0, shadow_depth = 0;
 };
 inline ToneValues HandedOverTone(const CorvaneContext& context) {
-  const SkinToneParams& tone = context.skintone;
+  const SkinToneParams& tone = context.settings.Of<SkinToneParams>();
   return tone.softenHandOver == 1 ? ToneValues{tone.brightness, tone.shadowDepth} : ToneValues{};
 }
 

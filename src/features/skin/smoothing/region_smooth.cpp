@@ -110,7 +110,7 @@ Result SpareBrows(CorvaneContext* context, const BK_Image& image, const Levels& 
 
 Result SkinSoften_StillRegionSmooth(CorvaneContext* context, BK_Image* image) {
   if (image->format != BK_FMT_GREY && image->format != BK_FMT_BGR) return kErrorUnsupportedFormat;
-  if (context->soften.active == 0) return kOk;
+  if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
   const Levels weaker = ChangedLevels(*context, [](int64_t level) { return level * 2 / 3; });
   Levels shares;
   const int64_t largest = BK_NormalizeLevels(weaker.face, shares.face, std::max<int64_t>(context->face_count, 1));
@@ -143,7 +143,7 @@ Result SkinSoften_SharpenFaces(CorvaneContext* context, BK_Plane* luma) {
 }
 
 Result SkinSoften_StillEdgeSmooth(CorvaneContext* context, const BK_Image* image, BK_Plane* luma) {
-  if (context->soften.active == 0) return kOk;
+  if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
   const int64_t sides = luma->width + luma->height, wide = sides < 2048 ? 16 : (sides - 2048) / 300 + 16;
   const int64_t radius = std::min<int64_t>(wide, 48) / 2, factor = wide < 32 ? 2 : 4;
   const Levels levels = ChangedLevels(*context, [](int64_t level) { return level; });

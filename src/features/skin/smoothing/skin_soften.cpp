@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "features/skin/luma_view.h"
+#include "corvane/luma_view.h"
 #include "features/skin/smoothing/paths.h"
 
 namespace {
@@ -24,12 +24,12 @@ bool IsFrame(uint32_t format) {
 Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
   if (!IsFrame(image.format)) return kErrorUnsupportedFormat;
   if (skin_soften::LevelOf(*context, 0) <= 0) return kOk;
-  const int64_t mode = context->soften.mode & 15;
+  const int64_t mode = context->settings.Of<SkinSoftenParams>().mode & 15;
   const bool needs_mask = mode == 1 || mode >= 3;
   if (needs_mask)
     if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
 
-  skin::LumaView luma(context->mem_mgr, image);
+  corvane::LumaView luma(context->mem_mgr, image);
   if (luma.result() != kOk) return luma.result();
   const Result result = mode == 1    ? SkinSoften_VideoVariancePath(context, &image, &luma.plane())
                         : needs_mask ? SkinSoften_VideoHaarPath(context, &luma.plane())
@@ -40,7 +40,7 @@ Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
 // Luma, or colours and luma: regions first, then the faces sharpened, then edge-preserving smoothing.
 Result ProcessRegions(CorvaneContext* context, BK_Image image, bool colours) {
   if (colours) {
-    if (context->soften.active == 0) return kOk;
+    if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
     OwnedImage copy(context->mem_mgr, BK_FMT_BGR, image.width, image.height);
     if (!copy) return kErrorNoMemory;
     Result result = BK_ConvertImageExt(context->mem_mgr, nullptr, &image, copy.get());
@@ -48,7 +48,7 @@ Result ProcessRegions(CorvaneContext* context, BK_Image image, bool colours) {
     if (result == kOk) result = BK_ConvertImageExt(context->mem_mgr, nullptr, copy.get(), &image);
     if (result != kOk) return result;
   }
-  skin::LumaView luma(context->mem_mgr, image);
+  corvane::LumaView luma(context->mem_mgr, image);
   if (luma.result() != kOk) return luma.result();
   Result result = kOk;
   if (!colours) {
@@ -63,7 +63,7 @@ Result ProcessRegions(CorvaneContext* context, BK_Image image, bool colours) {
 
 Result ProcessStill(CorvaneContext* context, const BK_Image& source, const BK_Image& destination) {
   if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
-  switch (context->soften.mode & 15) {
+  switch (context->settings.Of<SkinSoftenParams>().mode & 15) {
     case 1:
       return SkinSoften_StillSmoothLaplacian(context, nullptr, &source, &destination);
     case 2:
@@ -81,26 +81,27 @@ const VersionInfo* SkinSoften_GetVersion() { return &kVersion; }
 
 int64_t SkinSoften_SetMode(CorvaneContext* context, int64_t mode) {
   if (context == nullptr) return kErrorInvalidArgument;
-  return std::exchange(context->soften.mode, mode);
+  return std::exchange(context->settings.Of<SkinSoftenParams>().mode, mode);
 }
 
 Result SkinSoften_SetLevels(CorvaneContext* context, const int64_t* levels) {
   if (context == nullptr || levels == nullptr) return kErrorInvalidArgument;
   const int64_t count = std::max<int64_t>(context->face_count, 1);
-  context->soften.levels = levels;
-  context->soften.active = std::any_of(levels, levels + count, [](int64_t level) { return level > 0; });
+  context->settings.Of<SkinSoftenParams>().levels = levels;
+  context->settings.Of<SkinSoftenParams>().active =
+      std::any_of(levels, levels + count, [](int64_t level) { return level > 0; });
   return kOk;
 }
 
 Result SkinSoften_SetColor(CorvaneContext* context, uint64_t colour) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->soften.colour = colour;
+  context->settings.Of<SkinSoftenParams>().colour = colour;
   return kOk;
 }
 
 Result SkinSoften_SetGlobalLevel(CorvaneContext* context, int64_t level) {
   if (context == nullptr) return kErrorInvalidArgument;
-  if (level >= 0) context->soften.global_level = level;
+  if (level >= 0) context->settings.Of<SkinSoftenParams>().global_level = level;
   return kOk;
 }
 
@@ -109,14 +110,16 @@ Result SkinSoften_Process(CorvaneContext* context, const EngineImage* source, co
   BK_Image from = BK_ImageFromEngineDesc(source), to = BK_ImageFromEngineDesc(destination);
   if (from.width != to.width || from.height != to.height) return kErrorOtherWidth;
   if (from.format != to.format) return kErrorUnsupportedFormat;
-  if (context->soften.active <= 0 && context->soften.global_level <= 0) return kOk;
+  if (context->settings.Of<SkinSoftenParams>().active <= 0 &&
+      context->settings.Of<SkinSoftenParams>().global_level <= 0)
+    return kOk;
   Result result = TakeEvenPart(&from);
   if (result == kOk) result = TakeEvenPart(&to);
   if (result != kOk) return result;
 
   const bool video = (context->mode & kCorvaneVideo) != 0;
   result = video ? ProcessVideo(context, to) : ProcessStill(context, from, to);
-  if (video && result == kOk) context->skintone.softenHandOver = 0;
+  if (video && result == kOk) context->settings.Of<SkinToneParams>().softenHandOver = 0;
   return result == kErrorNoSkinSample ? kOk : result;
 }
 

@@ -13,6 +13,15 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct SkinSoftenParams {
+  int64_t mode = 0x103;  // bits 0 to 3 choose the way of smoothing
+  int64_t global_level = 50;
+  uint64_t colour = 0;
+  const int64_t* levels = nullptr;
+  int64_t active = 0;  // 1: some face had a level above 0 when they were set
+};
+
 // One face's mesh and pose. The caller owns the arrays.
 struct SkinSoftenFaceInfo {
   int64_t vertex_count;

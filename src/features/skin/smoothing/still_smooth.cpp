@@ -1,7 +1,7 @@
 // Photo smoothing: what to do from the faces' levels and the photo's size, then bands of rows on the pool.
 #include <algorithm>
 
-#include "features/skin/luma_view.h"
+#include "corvane/luma_view.h"
 #include "features/skin/smoothing/face_shading.h"
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/paths.h"
@@ -193,7 +193,7 @@ Result SmoothRows(TMemHandle memory, const StillPlan& plan, const BK_Image* sour
 
 Result SkinSoften_RunBands(CorvaneContext* context, const StillPlan& plan, const BK_Image* source,
                            const BK_Image* destination) {
-  skin::LumaView from(context->mem_mgr, *source), to(context->mem_mgr, *destination);
+  corvane::LumaView from(context->mem_mgr, *source), to(context->mem_mgr, *destination);
   if (from.result() != kOk || to.result() != kOk) return from.result() != kOk ? from.result() : to.result();
   const BK_Plane& luma = from.plane();
   HalfPicture half(context->mem_mgr, luma.width, luma.height);
@@ -241,7 +241,7 @@ Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo*
               const BK_Image* destination) {
   if (source->format != destination->format) return kErrorInvalidArgument;
   if (!IsFrameFormat(source->format)) return kErrorUnsupportedFormat;
-  if (context->soften.active == 0) return kOk;
+  if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
 
   const Levels levels = AdjustedLevels(*context);
   StillPlan plan = {};
@@ -249,7 +249,7 @@ Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo*
   plan.count = LevelCount(source->width, source->height);
   plan.radius = kind == StillKind::kLaplacian ? 4 : 2;
   plan.detail_radius = std::max((source->width + source->height) / 480, 2);
-  FillLevels(context->soften.colour, levels.largest, &plan);
+  FillLevels(context->settings.Of<SkinSoftenParams>().colour, levels.largest, &plan);
   Masks masks;
   Result result = BuildMasks(context, source, levels, &masks, &plan);
   if (result == kOk && HasMeshes(faces)) result = ShadeFaces(context, faces, source, &masks, &plan);

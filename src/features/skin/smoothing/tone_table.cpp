@@ -7,9 +7,9 @@
 #include "features/skin/smoothing/edge_rows.h"
 #include "features/skin/smoothing/edge_smooth.h"
 #include "kit/box_mean.h"
-#include "kit/corvane/tone_curves.h"
 #include "kit/fast_math.h"
 #include "kit/resize.h"
+#include "kit/tone_curves.h"
 #include "platform/saturate.h"
 
 namespace {

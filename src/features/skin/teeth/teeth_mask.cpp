@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "corvane/landmark_masks.h"
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "kit/convert.h"
-#include "kit/corvane/landmark_masks.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
 #include "platform/saturate.h"

@@ -1,7 +1,7 @@
 // Where the teeth are, and how they are whitened.
 #pragma once
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 
 namespace teeth {
 

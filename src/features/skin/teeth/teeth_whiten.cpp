@@ -1,8 +1,8 @@
 #include "features/skin/teeth/teeth_whiten.h"
 
-#include "features/skin/open_pictures.h"
+#include "corvane/open_pictures.h"
 #include "features/skin/teeth/teeth_mask.h"
-#include "kit/corvane/outcome.h"
+#include "platform/outcome.h"
 
 namespace {
 
@@ -15,21 +15,22 @@ const VersionInfo* TeethWhiten_GetVersion() { return &kVersion; }
 
 Result TeethWhiten_SetLevels(CorvaneContext* context, const int64_t* levels) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->teeth.levels = levels;
+  context->settings.Of<TeethParams>().levels = levels;
   return kOk;
 }
 
 Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination) {
-  if (context == nullptr || source == nullptr || destination == nullptr || context->teeth.levels == nullptr)
+  if (context == nullptr || source == nullptr || destination == nullptr ||
+      context->settings.Of<TeethParams>().levels == nullptr)
     return kErrorInvalidArgument;
   BK_Image from, to;
-  Result result = skin::OpenPictures(source, destination, &from, &to);
+  Result result = corvane::OpenPictures(source, destination, &from, &to);
   if (result == kOk && context->face_landmarks == nullptr) result = kErrorNoLandmarks;
   if (result != kOk) return result;
 
-  corvane::Outcome outcome;
+  Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
-    const int64_t level = skin::LevelOf(context->teeth.levels, i);
+    const int64_t level = corvane::PercentOf(context->settings.Of<TeethParams>().levels, i);
     const BK_LandmarkSet& set = context->face_landmarks[i];
     if (level <= 0 || set.count != kLandmarks) continue;
     teeth::TeethMask mask;

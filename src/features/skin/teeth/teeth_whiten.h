@@ -9,6 +9,11 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct TeethParams {
+  const int64_t* levels = nullptr;
+};
+
 const VersionInfo* TeethWhiten_GetVersion();
 // 0 to 100, an entry for each face; the array stays the caller's and must outlive the process call.
 Result TeethWhiten_SetLevels(CorvaneContext* context, const int64_t* levels);

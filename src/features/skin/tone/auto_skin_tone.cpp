@@ -1,15 +1,15 @@
 #include <algorithm>
 
-#include "features/skin/open_pictures.h"
+#include "corvane/corvane.h"
+#include "corvane/open_pictures.h"
 #include "features/skin/tone/auto_tone.h"
 #include "features/skin/tone/skin_tone.h"
-#include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 
 Result SkinTone_SetAutoParams(CorvaneContext* context, const int64_t* levels, int64_t tintStrength, int64_t tintBalance,
                               int64_t useRegionMask, int64_t stillImage, int64_t blackStrength) {
   if (context == nullptr) return kErrorInvalidArgument;
-  AutoSkinToneParams& params = context->autotone;
+  AutoSkinToneParams& params = context->settings.Of<AutoSkinToneParams>();
   params.levels = levels;
   params.tintStrength = tintStrength;
   params.tintBalance = tintBalance;
@@ -20,8 +20,9 @@ Result SkinTone_SetAutoParams(CorvaneContext* context, const int64_t* levels, in
 }
 
 Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
-  if (context == nullptr || image == nullptr || context->autotone.levels == nullptr) return kErrorInvalidArgument;
-  AutoSkinToneParams& params = context->autotone;
+  if (context == nullptr || image == nullptr || context->settings.Of<AutoSkinToneParams>().levels == nullptr)
+    return kErrorInvalidArgument;
+  AutoSkinToneParams& params = context->settings.Of<AutoSkinToneParams>();
   if (params.blackStrength <= 0 && params.tintStrength <= 0 &&
       BK_AnyLevelPositive(params.levels, context->face_count) == 0)
     return kOk;
@@ -44,8 +45,8 @@ Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
     result = Corvane_BuildLevelMask(context, mask.get(), shares);
     if (result != kOk) return result;
   }
-  const AutoToneParams values = {skin::Percent(largest), skin::Percent(params.tintStrength),
-                                 skin::Percent(params.tintBalance), skin::Percent(params.blackStrength)};
+  const AutoToneParams values = {corvane::Percent(largest), corvane::Percent(params.tintStrength),
+                                 corvane::Percent(params.tintBalance), corvane::Percent(params.blackStrength)};
   const BK_Plane* weight = mask ? mask.get() : nullptr;
   return params.stillImage != 0
              ? AutoSkinTone_ApplyStill(memory, context->pool, weight, frame, values)

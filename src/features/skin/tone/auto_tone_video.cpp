@@ -3,8 +3,8 @@
 
 #include "features/skin/tone/auto_tone.h"
 #include "features/skin/tone/yuv_tables.h"
-#include "kit/corvane/tone_curves.h"
 #include "kit/resize.h"
+#include "kit/tone_curves.h"
 #include "platform/saturate.h"
 
 namespace {

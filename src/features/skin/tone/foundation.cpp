@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "corvane/corvane.h"
 #include "features/skin/tone/yuv_tables.h"
 #include "kit/box_mean.h"
 #include "kit/convert.h"
-#include "kit/corvane/corvane.h"
 #include "kit/mask.h"
 
 namespace {
@@ -29,15 +29,15 @@ const VersionInfo* Foundation_GetVersion() { return &kVersion; }
 
 Result Foundation_SetParams(CorvaneContext* context, uint32_t colour, const int64_t* levels, uint32_t mode) {
   if (context == nullptr) return kErrorInvalidArgument;
-  context->foundation.colour = colour;
-  context->foundation.levels = levels;
-  context->foundation.mode = mode;
+  context->settings.Of<FoundationParams>().colour = colour;
+  context->settings.Of<FoundationParams>().levels = levels;
+  context->settings.Of<FoundationParams>().mode = mode;
   return kOk;
 }
 
 Result Foundation_Process(CorvaneContext* context, const EngineImage* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
-  const FoundationParams& params = context->foundation;
+  const FoundationParams& params = context->settings.Of<FoundationParams>();
   if (params.levels == nullptr || BK_AnyLevelPositive(params.levels, context->face_count) == 0) return kOk;
   BK_Image frame = BK_ImageFromEngineDesc(image);
   if (frame.format == BK_FMT_I420) return kErrorUnsupportedFormat;

@@ -9,6 +9,13 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct FoundationParams {
+  uint32_t colour = 0xABD7EF;  // red in bits 0 to 7
+  const int64_t* levels = nullptr;
+  uint32_t mode = 0;
+};
+
 const VersionInfo* Foundation_GetVersion();
 // `colour`: red in bits 0 to 7, green in 8 to 15, blue in 16 to 23. `levels`: 0 to 100, an entry for each face; the
 // array stays the caller's. `mode` 0 is the usual one.

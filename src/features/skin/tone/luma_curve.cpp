@@ -1,10 +1,10 @@
 #include "features/skin/tone/luma_curve.h"
 
-#include "features/skin/luma_view.h"
-#include "kit/corvane/tone_curves.h"
+#include "corvane/luma_view.h"
+#include "kit/tone_curves.h"
 
 Result SkinTone_ApplyLumaLut(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& image, const uint8_t lut[256]) {
-  skin::LumaView luma(memory, image);
+  corvane::LumaView luma(memory, image);
   if (luma.result() != kOk) return luma.result();
   const BK_Plane& plane = luma.plane();
   BK_RunStripes(pool, plane.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {

@@ -1,10 +1,10 @@
 #include "features/skin/tone/skin_tone.h"
 
-#include "features/skin/open_pictures.h"
+#include "corvane/corvane.h"
+#include "corvane/open_pictures.h"
 #include "features/skin/tone/luma_curve.h"
 #include "features/skin/tone/still_tone.h"
 #include "features/skin/tone/video_colour.h"
-#include "kit/corvane/corvane.h"
 
 namespace {
 
@@ -12,7 +12,7 @@ constexpr VersionInfo kVersion = {0, 2, 1, 8, "SkinTone 2.1.0.8", "2026", "Belvi
 
 // Needs no masks.
 Result ProcessVideo(CorvaneContext* context, const BK_Image& frame) {
-  const SkinToneParams& params = context->skintone;
+  const SkinToneParams& params = context->settings.Of<SkinToneParams>();
   const SkinToneVideoParams colour = {params.brightness, params.fairness, params.vibrance * 6 / 10, params.rosiness,
                                       params.largeFrame == 1};
   const Result result = SkinTone_VideoColourPass(context->mem_mgr, context->pool, colour, frame);
@@ -34,12 +34,12 @@ const VersionInfo* SkinTone_GetVersion() { return &kVersion; }
 Result SkinTone_SetParams(CorvaneContext* context, uint32_t brightness, uint32_t shadowDepth, uint32_t fairness,
                           uint32_t vibrance, uint32_t rosiness, int64_t largeFrame, int64_t softenHandOver) {
   if (context == nullptr) return kErrorInvalidArgument;
-  SkinToneParams& params = context->skintone;
-  params.brightness = skin::Percent(static_cast<int32_t>(brightness));
-  params.shadowDepth = skin::Percent(static_cast<int32_t>(shadowDepth));
-  params.fairness = skin::Percent(static_cast<int32_t>(fairness));
-  params.vibrance = skin::Percent(static_cast<int32_t>(vibrance));
-  params.rosiness = skin::Percent(static_cast<int32_t>(rosiness));
+  SkinToneParams& params = context->settings.Of<SkinToneParams>();
+  params.brightness = corvane::Percent(static_cast<int32_t>(brightness));
+  params.shadowDepth = corvane::Percent(static_cast<int32_t>(shadowDepth));
+  params.fairness = corvane::Percent(static_cast<int32_t>(fairness));
+  params.vibrance = corvane::Percent(static_cast<int32_t>(vibrance));
+  params.rosiness = corvane::Percent(static_cast<int32_t>(rosiness));
   params.largeFrame = largeFrame;
   params.softenHandOver = softenHandOver;
   return kOk;
@@ -47,7 +47,7 @@ Result SkinTone_SetParams(CorvaneContext* context, uint32_t brightness, uint32_t
 
 Result SkinTone_Process(CorvaneContext* context, const EngineImage* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
-  const SkinToneParams& params = context->skintone;
+  const SkinToneParams& params = context->settings.Of<SkinToneParams>();
   if (params.brightness <= 0 && params.shadowDepth <= 0 && params.fairness <= 0 && params.vibrance <= 0 &&
       params.rosiness <= 0)
     return kOk;

@@ -13,6 +13,27 @@
 
 struct CorvaneContext;
 
+// What the setters store; an entry for each face behind every pointer, null until set.
+struct AutoSkinToneParams {
+  int32_t blackLevelState = -1;  // smoothed over the frames of a video; negative: none measured yet
+  const int64_t* levels = nullptr;
+  int64_t tintStrength = 0;
+  int64_t tintBalance = 50;  // above 50 rosier, below cooler
+  int64_t blackStrength = 0;
+  int64_t useRegionMask = 0;
+  int64_t stillImage = 1;
+};
+
+struct SkinToneParams {
+  int32_t fairness = 0;
+  int32_t vibrance = 0;
+  int32_t rosiness = 0;
+  int32_t brightness = 0;
+  int32_t shadowDepth = 0;
+  int64_t largeFrame = 0;      // 1: the video frame has at least 1,555,200 pixels
+  int64_t softenHandOver = 0;  // not 0: on video, skin smoothing applies the luma curve
+};
+
 const VersionInfo* SkinTone_GetVersion();
 
 // `largeFrame` 1: a video frame of 1,555,200 pixels or more. `softenHandOver` 1: on video, skin smoothing follows in

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "features/skin/tone/skin_tone.h"
 #include "features/skin/tone/still_tone.h"
 #include "kit/box_mean.h"
 #include "kit/fast_math.h"
@@ -71,7 +72,7 @@ int64_t SkinTone_RednessScore(uint32_t colour) {
 
 Result SkinTone_AnalyseStill(CorvaneContext* context, const BK_Image& photo, SkinToneStillState* out) {
   const TMemHandle memory = context->mem_mgr;
-  const SkinToneParams& params = context->skintone;
+  const SkinToneParams& params = context->settings.Of<SkinToneParams>();
   out->brightness = params.brightness;
   out->shadow_depth = params.shadowDepth;
   out->fairness = params.fairness;

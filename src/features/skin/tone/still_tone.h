@@ -1,7 +1,7 @@
 // Skin tone of photos: measured first, then corrected.
 #pragma once
 
-#include "kit/corvane/corvane.h"
+#include "corvane/corvane.h"
 
 struct SkinToneStillState {
   OwnedPlane weight;  // skin that is neither in shadow nor brow; at most full size

@@ -1,0 +1,33 @@
+#include "corvane/landmark_masks.h"
+
+#include "kit/guided_filter.h"
+#include "kit/layout.h"
+
+Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey) {
+  const kit::Pixels pixels = kit::PixelsOf(image);
+  if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return kErrorUnsupportedFormat;
+  const kit::Layout& layout = *pixels.layout;
+  const bool rgb = layout.code == BK_FMT_BGR || layout.code == BK_FMT_RGB;
+  if (!rgb && !layout.yuv && layout.components != 1) return kErrorUnsupportedFormat;
+  for (int64_t y = 0; y < grey->height; ++y) {
+    const int64_t row = (box.top + y) * step;
+    uint8_t* to = grey->data + y * grey->pitch;
+    if (rgb) {
+      const uint8_t* from = pixels.plane[0] + row * pixels.pitch[0] + box.left * step * 3;
+      for (int64_t x = 0; x < grey->width; ++x, from += step * 3)
+        to[x] = static_cast<uint8_t>((from[0] + from[1] + from[2]) / 3);
+    } else {
+      kit::LoadRow(pixels, 0, box.left * step, row, step, grey->width, to);
+    }
+  }
+  return 0;
+}
+
+Result corvane::FollowEdges(TMemHandle memory, const BK_Plane& guide, BK_Plane* mask, int64_t radius, int64_t subsample,
+                            float eps) {
+  BK_Image guide_view = {}, mask_view = {};
+  BK_PlaneAsGrayImage(&guide, &guide_view);
+  BK_PlaneAsGrayImage(mask, &mask_view);
+  return BK_GuidedFilter(memory, &guide_view, &mask_view, &mask_view, static_cast<int32_t>(radius),
+                         static_cast<int32_t>(subsample), eps);
+}

@@ -1,0 +1,268 @@
+// The colour of a face's skin.
+#include <algorithm>
+
+#include "corvane/landmark_masks.h"
+#include "corvane/store.h"
+#include "kit/convert.h"
+#include "kit/layout.h"
+#include "kit/mask.h"
+#include "kit/shapes.h"
+
+namespace {
+
+constexpr uint32_t kColourWithoutFace = 0x806E94, kColourWithoutSkin = 0x8C6F96;
+
+// Where luma and chroma lie: bytes from row to row and from pixel to pixel, for chroma from pair to pair.
+struct Components {
+  const uint8_t *y, *u, *v;
+  int64_t y_pitch, y_step, chroma_pitch, chroma_step;
+  int chroma_rows_shift;
+};
+
+bool FindComponents(const kit::Pixels& pixels, Components* out) {
+  if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return false;
+  const kit::Layout& layout = *pixels.layout;
+  if (!layout.yuv || layout.chroma_x != 1 || (layout.chroma_y != 1 && layout.code != BK_FMT_YUYV)) return false;
+  const auto start = [&](int i) { return pixels.plane[layout.component[i].plane] + layout.component[i].offset[0]; };
+  const kit::Component &luma = layout.component[0], &chroma = layout.component[1];
+  *out = {start(0),
+          start(1),
+          start(2),
+          pixels.pitch[luma.plane],
+          luma.bytes / luma.period,
+          pixels.pitch[chroma.plane],
+          chroma.bytes * 2 / chroma.period,
+          layout.chroma_y};
+  return true;
+}
+
+struct Sums {
+  uint64_t first = 0, second = 0, third = 0;
+  uint64_t count = 0;
+
+  uint32_t Mean() const { return static_cast<uint32_t>(first / count << 16 | second / count << 8 | third / count); }
+};
+
+// Calls take(x, y) for every step-th pixel of the box whose mask sample reaches `least`.
+template <typename Take>
+void ForEachSkinPixel(const BK_Plane& mask, const corvane::Box& box, int64_t step, uint8_t least, Take&& take) {
+  const int64_t left = std::max<int64_t>(box.left, mask.rect.left);
+  const int64_t right = std::min(box.right, mask.rect.left + mask.width);
+  const int64_t top = std::max<int64_t>(box.top, mask.rect.top);
+  const int64_t bottom = std::min(box.bottom, mask.rect.top + mask.height);
+  for (int64_t y = top; y < bottom; ++y) {
+    const uint8_t* row = mask.data + (y - mask.rect.top) * mask.pitch - mask.rect.left;
+    for (int64_t x = left; x < right; ++x) {
+      if (row[x] >= least) take(x * step, y * step);
+    }
+  }
+}
+
+// `box` in mask samples.
+Result MeanColour(const BK_Image& image, const BK_Plane& mask, const corvane::Box& box, int64_t step, uint8_t least,
+                  bool accept_bgr, uint32_t* colour, uint32_t* histogram) {
+  uint32_t own_histogram[256];
+  uint32_t* const bins = histogram != nullptr ? histogram : own_histogram;
+  std::fill_n(bins, 256, 0);
+  Sums sums;
+  Components at;
+  if (FindComponents(kit::PixelsOf(image), &at)) {
+    ForEachSkinPixel(mask, box, step, least, [&](int64_t x, int64_t y) {
+      const int64_t chroma = (y >> at.chroma_rows_shift) * at.chroma_pitch + x / 2 * at.chroma_step;
+      const uint8_t luma = at.y[y * at.y_pitch + x * at.y_step];
+      sums.first += luma;
+      sums.second += at.u[chroma];
+      sums.third += at.v[chroma];
+      ++sums.count;
+      ++bins[luma];
+    });
+    *colour = sums.count > 0 ? sums.Mean() : kColourWithoutSkin;
+    return 0;
+  }
+  if (image.format != BK_FMT_BGR || !accept_bgr) return kErrorUnsupportedFormat;
+  ForEachSkinPixel(mask, box, step, least, [&](int64_t x, int64_t y) {
+    const uint8_t* pixel = image.buffer + y * image.pitch[0] + 3 * x;
+    sums.first += pixel[2];
+    sums.second += pixel[1];
+    sums.third += pixel[0];
+    ++sums.count;
+    ++bins[pixel[1]];
+  });
+  *colour = kColourWithoutSkin;
+  if (sums.count > 0) BK_RgbToYuv(sums.Mean(), colour);
+  return 0;
+}
+
+int64_t DownTo4(int64_t value) { return value & ~int64_t{3}; }
+int64_t UpTo4(int64_t value) { return (value + 3) & ~int64_t{3}; }
+
+// The face's box in mask samples, cut to the picture. Empty when nothing of it is left.
+corvane::Box FaceBox(const int32_t rect[4], int64_t right, int64_t bottom, int64_t width, int64_t scale) {
+  corvane::Box box;
+  box.left = DownTo4(std::max(rect[0], 0)) / scale;
+  box.top = std::max<int64_t>(rect[1], 0) / scale;
+  box.right = std::min(DownTo4(width), UpTo4(std::min<int64_t>(rect[2], right))) / scale;
+  box.bottom = std::min<int64_t>(rect[3], bottom) / scale;
+  return box;
+}
+
+// ---- Bare skin of a face ----
+
+struct Pair {
+  int a, b;                  // landmarks
+  int divisor_a, divisor_b;  // each moves away from the other by their distance divided by this
+};
+constexpr Pair kEyePairs[2][6] = {
+    {{57, 63, 8, 8}, {58, 68, 2, 2}, {59, 67, 2, 2}, {60, 66, 2, 2}, {61, 65, 2, 2}, {62, 64, 2, 2}},
+    {{69, 75, 8, 8}, {70, 80, 2, 2}, {71, 79, 2, 2}, {72, 78, 2, 2}, {73, 77, 2, 2}, {74, 76, 2, 2}},
+};
+constexpr Pair kMouthPairs[6] = {{93, 99, 8, 8},  {94, 104, 2, 4}, {95, 103, 2, 4},
+                                 {96, 102, 2, 4}, {97, 101, 2, 4}, {98, 100, 2, 4}};
+
+BK_Point ClampTo(const BK_Plane& plane, BK_Point point) {
+  return {static_cast<int32_t>(std::clamp<int64_t>(point.x, 0, plane.width - 1)),
+          static_cast<int32_t>(std::clamp<int64_t>(point.y, 0, plane.height - 1))};
+}
+
+// 255 on the face's skin, 0 elsewhere. `points` are at the plane's scale.
+Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Plane* region) {
+  const auto landmark = [&](int index) -> BK_Point& { return points[index - 18]; };
+  const auto fill = [&](const BK_Point* points, int32_t count, uint8_t value) {
+    return BK_FillPolygonMask(memory, region, points, count, value);
+  };
+  BK_Point jaw[19];
+  std::copy_n(points, 19, jaw);
+  for (int i = 0; i <= 18; ++i) {
+    const BK_Point point = points[i], mirrored = (even_jaw ? points : jaw)[18 - i];
+    jaw[i] = ClampTo(*region, {point.x - (point.x - mirrored.x) / 12, point.y - (point.y - mirrored.y) / 12});
+  }
+  BK_PlaneFill(region, 0);
+  Result result = fill(jaw, 19, 255);
+  if (result == 0) result = fill(&landmark(37), 10, 0);
+  if (result == 0) result = fill(&landmark(47), 10, 0);
+  const auto cut_enlarged = [&](const Pair(&pairs)[6], int first) {
+    for (const Pair& pair : pairs) {
+      BK_Point &a = landmark(pair.a), &b = landmark(pair.b);
+      a = {a.x + (a.x - b.x) / pair.divisor_a, a.y + (a.y - b.y) / pair.divisor_a};
+      b = {b.x + (b.x - a.x) / pair.divisor_b, b.y + (b.y - a.y) / pair.divisor_b};
+      a = ClampTo(*region, a);
+      b = ClampTo(*region, b);
+    }
+    return fill(&landmark(first), 12, 0);
+  };
+  if (result == 0) result = cut_enlarged(kEyePairs[0], 57);
+  if (result == 0) result = cut_enlarged(kEyePairs[1], 69);
+  if (result == 0) result = cut_enlarged(kMouthPairs, 93);
+  if (result == 0) result = fill(&landmark(84), 6, 0);
+  return result;
+}
+
+}  // namespace
+
+Result corvane::BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
+                                  BK_Plane* mask) {
+  OwnedPlane region(memory, mask->width, mask->height);
+  if (!region) return kErrorNoMemory;
+  BK_Point scaled[95];
+  for (int i = 0; i < 95; ++i) {
+    scaled[i] = {static_cast<int32_t>(points[i].x / scale), static_cast<int32_t>(points[i].y / scale)};
+  }
+  Result result = DrawBareSkin(memory, scaled, rule.even_jaw, region.get());
+  if (result == 0 && rule.shrink > 1) {
+    result = BK_GrowMaskValue(memory, region->data, region->pitch, region->width, region->height, rule.shrink,
+                              rule.shrink, 0);
+  }
+  if (result != 0) return result;
+
+  uint32_t histogram[256] = {};
+  int64_t pixels = 0;
+  for (int64_t y = 0; y < mask->height; ++y) {
+    const uint8_t* inside = region->data + y * region->pitch;
+    uint8_t* row = mask->data + y * mask->pitch;
+    for (int64_t x = 0; x < mask->width; ++x) {
+      if (inside[x] == 0) {
+        row[x] = 0;
+      } else {
+        ++histogram[row[x]];
+        ++pixels;
+      }
+    }
+  }
+  // Four fifths of the region are at least this sure.
+  int threshold = 0;
+  int64_t above = 0;
+  for (int i = 255; i >= 0 && pixels > 0; --i) {
+    above += histogram[i];
+    if (static_cast<double>(above) / static_cast<double>(pixels) > 0.8) {
+      threshold = i;
+      break;
+    }
+  }
+  if (pixels == 0 && rule.keep_nothing) threshold = 256;
+  for (int64_t y = 0; y < mask->height; ++y) {
+    uint8_t* row = mask->data + y * mask->pitch;
+    for (int64_t x = 0; x < mask->width; ++x) row[x] = row[x] < threshold ? 0 : 255;
+  }
+  mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
+  return 0;
+}
+
+bool corvane::CanMeasure(const BK_Image& image, const int32_t rect[4], int64_t scale) {
+  return !FaceBox(rect, image.width - 1, image.height - 1, image.width, scale).IsEmpty();
+}
+
+Result corvane::MeanSkinColour(const BK_Image& image, const BK_Plane& mask, const int32_t rect[4], int64_t scale,
+                               uint8_t least, uint32_t* colour, uint32_t* histogram) {
+  const Box box = FaceBox(rect, image.width - 1, image.height - 1, image.width, scale);
+  if (box.IsEmpty()) return kErrorInvalidArgument;
+  return MeanColour(image, mask, box, scale, least, false, colour, histogram);
+}
+
+Result Corvane_EstimateSkinColour(CorvaneContext* context, const BK_Image* image, uint32_t* colour,
+                                  uint32_t* histogram) {
+  if (context == nullptr || image == nullptr || colour == nullptr) return kErrorInvalidArgument;
+  const int64_t face = corvane::LargestFace(context->face_rects, context->face_count);
+  if (face < 0) {
+    *colour = kColourWithoutFace;
+    return 0;
+  }
+  if (context->skin_mask.data == nullptr) return kErrorInvalidArgument;
+  const corvane::Box box =
+      FaceBox(context->face_rects[face], image->width, image->height, image->width, context->work_scale);
+  if (box.IsEmpty()) return kErrorInvalidArgument;
+  return MeanColour(*image, context->skin_mask, box, context->work_scale, 150, true, colour, histogram);
+}
+
+Result Corvane_FaceMaskColour(CorvaneContext* context, const BK_Image* image, const BK_Plane* mask, uint32_t* colour,
+                              int64_t face, uint32_t* histogram) {
+  if (context == nullptr || image == nullptr || mask == nullptr || colour == nullptr) return kErrorInvalidArgument;
+  if (context->face_count < 1) return 0;
+  if (face < 0 || face >= context->face_count || context->face_rects == nullptr || context->work_scale < 1) {
+    return kErrorInvalidArgument;
+  }
+  return corvane::MeanSkinColour(*image, *mask, context->face_rects[face], context->work_scale, 128, colour, histogram);
+}
+
+Result Corvane_SkinToneColour(CorvaneContext* context, const BK_Image* image, uint32_t* colour) {
+  if (context == nullptr || colour == nullptr) return kErrorInvalidArgument;
+  if (image == nullptr) return kErrorNoDestination;
+  *colour = kColourWithoutSkin;
+  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr); result != 0) {
+    return result;
+  }
+  const int64_t face = corvane::LargestFace(context->face_rects, context->face_count);
+  if (face < 0) return 0;
+  const auto& [left, top, right, bottom] = context->face_rects[face];
+  const float(*landmarks)[2] = corvane::FullLandmarks(*context, face);
+  if (right <= left || bottom <= top || landmarks == nullptr ||
+      !corvane::CanMeasure(*image, context->face_rects[face], context->work_scale))
+    return 0;
+  OwnedPlane skin(context->mem_mgr, context->skin_mask.width, context->skin_mask.height);
+  if (!skin) return kErrorNoMemory;
+  BK_PlaneCopy(&context->skin_mask, skin.get());
+  BK_FacePoints95 points;
+  BK_ToFacePoints95(landmarks, &points);
+  const Result result =
+      corvane::BK_FaceSkinRegion(context->mem_mgr, points.points, context->work_scale, {}, skin.get());
+  return result != 0 ? result : Corvane_FaceMaskColour(context, image, skin.get(), colour, face, nullptr);
+}

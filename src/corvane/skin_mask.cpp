@@ -1,0 +1,351 @@
+#include "corvane/skin_mask.h"
+
+#include <algorithm>
+
+#include "corvane/corvane.h"
+#include "corvane/face_tools.h"
+#include "kit/guided_filter.h"
+#include "kit/mask.h"
+#include "kit/resize.h"
+#include "platform/log.h"
+#include "platform/outcome.h"
+
+namespace {
+
+constexpr char kLogTag[] = "Corvane";
+
+struct FormatPair {
+  uint32_t kit;
+  int32_t component;
+  bool by_faces, by_colour;
+};
+constexpr FormatPair kFormats[] = {
+    {BK_FMT_NV21, kSkinMaskNv21, true, true},   {BK_FMT_NV12, kSkinMaskNv12, true, true},
+    {BK_FMT_I420, kSkinMaskI420, true, true},   {BK_FMT_NV16, kSkinMaskNv16, true, true},
+    {BK_FMT_YUYV, kSkinMaskYuyv, true, true},   {BK_FMT_I422, kSkinMaskI422, true, false},
+    {BK_FMT_YUV, kSkinMaskYuv444, false, true},
+};
+
+// The picture as the skin-mask component takes it.
+Result ToComponent(const BK_Image& image, bool FormatPair::*accepted, SkinMaskImage* out) {
+  BK_Image frame = image;
+  if (const Result result = BK_NormalizeImage(&frame); result != 0) return result;
+  const auto* pair = std::find_if(std::begin(kFormats), std::end(kFormats),
+                                  [&](const FormatPair& p) { return p.kit == image.format && p.*accepted; });
+  if (pair == std::end(kFormats)) return kErrorUnsupportedFormat;
+  *out = {};
+  out->format = pair->component;
+  out->width = frame.width;
+  out->height = frame.height;
+  if (frame.plane[0] == nullptr) {  // packed
+    out->plane[0] = frame.buffer;
+    out->pitch[0] = frame.pitch[0];
+  } else {
+    std::copy_n(frame.plane, 4, out->plane);
+    std::copy_n(frame.pitch, 4, out->pitch);
+  }
+  return 0;
+}
+
+SkinMaskPlane ToComponent(const BK_Plane& mask) {
+  return {mask.data, static_cast<int32_t>(mask.pitch), static_cast<int32_t>(mask.width),
+          static_cast<int32_t>(mask.height)};
+}
+
+void WholeRect(BK_Plane* plane) {
+  plane->rect = {0, 0, static_cast<int32_t>(plane->width), static_cast<int32_t>(plane->height)};
+}
+
+// Lends a context for still images, or makes one for the call.
+class StillContext {
+ public:
+  StillContext(TMemHandle memory, SkinMaskContext* lent) : context_(lent), own_(lent == nullptr) {
+    if (own_) result_ = SkinMask_Create(memory, &context_);
+  }
+  ~StillContext() {
+    if (own_ && context_ != nullptr) SkinMask_Destroy(context_);
+  }
+  StillContext(const StillContext&) = delete;
+  StillContext& operator=(const StillContext&) = delete;
+
+  Result result() const { return result_; }
+  SkinMaskContext* get() const { return context_; }
+
+ private:
+  SkinMaskContext* context_;
+  bool own_;
+  Result result_ = 0;
+};
+
+// Leaves each face what earlier faces do not cover yet, and adds it to the whole.
+void MergeFace(BK_Plane* face, BK_Plane* whole) {
+  for (int64_t y = 0; y < whole->height; ++y) {
+    uint8_t* own = face->data + y * face->pitch;
+    uint8_t* sum = whole->data + y * whole->pitch;
+    for (int64_t x = 0; x < whole->width; ++x) {
+      own[x] = own[x] > sum[x] ? own[x] - sum[x] : 0;
+      sum[x] = std::max(sum[x], own[x]);
+    }
+  }
+}
+
+// A face that fails gets an empty mask; its code comes back only when no face could be done.
+Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage& image, const SkinMaskFaces& faces,
+                BK_Plane* mask, BK_Plane* per_face) {
+  BK_PlaneFill(mask, 0);
+  WholeRect(mask);
+  struct Job {
+    SkinMaskContext* context;
+    const SkinMaskImage* image;
+    SkinMaskFaces face;
+    SkinMaskPlane plane;
+    Result result;
+  };
+  constexpr int64_t kMost = 20;  // that the component takes
+  Job jobs[kMost];
+  void* arguments[kMost];
+  if (faces.count > kMost) return kErrorInvalidArgument;
+  for (int64_t i = 0; i < faces.count; ++i) {
+    if (per_face[i].data == nullptr) return kErrorInvalidArgument;
+    WholeRect(&per_face[i]);
+    const SkinMaskFaces one = {faces.rects + i, faces.rolls != nullptr ? faces.rolls + i : nullptr,
+                               faces.points != nullptr ? faces.points + i : nullptr, 1};
+    jobs[i] = {context, &image, one, ToComponent(per_face[i]), 0};
+    arguments[i] = &jobs[i];
+  }
+  const auto run = [](void* argument) -> int64_t {
+    Job& job = *static_cast<Job*>(argument);
+    return job.result = SkinMask_ProcessImage(job.context, job.image, &job.face, &job.plane);
+  };
+  BK_ThreadPool* pool = nullptr;  // without one it takes longer
+  if (faces.count > 1) BK_ThreadsInit(memory, &pool);
+  BK_ThreadsRun(pool, run, arguments, faces.count);
+  BK_ThreadsUninit(pool);
+
+  Outcome outcome;
+  for (int64_t i = 0; i < faces.count; ++i) {
+    const Result result = jobs[i].result;
+    if (result == kErrorNoMemory) return result;
+    if (result == 0) {
+      MergeFace(&per_face[i], mask);
+    } else {
+      __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(i),
+                          static_cast<int>(result));
+      BK_PlaneFill(&per_face[i], 0);
+    }
+    outcome.Add(result);
+  }
+  return outcome.result();
+}
+
+struct FaceSet {
+  const int32_t (*rects)[4];
+  int64_t count;
+  const int64_t* rolls;           // may be null
+  const BK_FacePoints95* points;  // may be null
+};
+
+// How much of a face's bare skin `mask` marks, 0 to 1: of what lies inside the jaw without brows, eyes, nostrils and
+// mouth, or without landmarks of the rectangle's middle. 1 when there is nothing to look at.
+Result MarkedShare(TMemHandle memory, const int32_t rect[4], const BK_FacePoints95* points, int64_t scale,
+                   const BK_Plane& mask, double* share) {
+  *share = 1;
+  const bool outlined = points != nullptr && points->count == 95;
+  const int64_t inset_x = outlined ? 0 : (int64_t{rect[2]} - rect[0]) / 4;
+  const int64_t inset_y = outlined ? 0 : (int64_t{rect[3]} - rect[1]) / 4;
+  BK_Rect box = {static_cast<int32_t>((rect[0] + inset_x) / scale), static_cast<int32_t>((rect[1] + inset_y) / scale),
+                 static_cast<int32_t>((rect[2] - inset_x) / scale), static_cast<int32_t>((rect[3] - inset_y) / scale)};
+  BK_RectClip(&box, 0, 0, static_cast<int32_t>(mask.width), static_cast<int32_t>(mask.height));
+  if (BK_RectIsEmpty(box)) return 0;
+  OwnedPlane skin(memory, box.right - box.left, box.bottom - box.top);
+  if (!skin) return kErrorNoMemory;
+  BK_PlaneFill(skin.get(), 255);
+  if (outlined) {
+    BK_Point moved[95];
+    std::transform(points->points, points->points + 95, moved, [&](const BK_Point& point) -> BK_Point {
+      return {static_cast<int32_t>(point.x - box.left * scale), static_cast<int32_t>(point.y - box.top * scale)};
+    });
+    corvane::BareSkinRule rule;
+    rule.keep_nothing = true;
+    const Result result = corvane::BK_FaceSkinRegion(memory, moved, scale, rule, skin.get());
+    if (result != 0) return result;
+  }
+  int64_t all = 0, marked = 0;
+  for (int64_t y = 0; y < skin->height; ++y) {
+    const uint8_t* counts = skin->data + y * skin->pitch;
+    const uint8_t* row = mask.data + (box.top + y) * mask.pitch + box.left;
+    for (int64_t x = 0; x < skin->width; ++x) {
+      all += counts[x] != 0;
+      marked += counts[x] != 0 && row[x] >= 128;
+    }
+  }
+  if (all > 0) *share = static_cast<double>(marked) / static_cast<double>(all);
+  return 0;
+}
+
+// Coloured light can blind the network for one face among others. Such a face adds its mask by faces; where the network
+// did its work, `mask` stays as it is.
+Result FillBareFaces(TMemHandle memory, const BK_Image& image, const FaceSet& faces, int64_t scale, BK_Plane* mask) {
+  constexpr double kLeastShare = 0.55;  // photos gave 0 to 0.5 for faces it missed, 0.77 and more for all others
+  for (int64_t i = 0; i < faces.count; ++i) {
+    const BK_FacePoints95* points = faces.points != nullptr ? faces.points + i : nullptr;
+    const int64_t* roll = faces.rolls != nullptr ? faces.rolls + i : nullptr;
+    double share;
+    Result result = MarkedShare(memory, faces.rects[i], points, scale, *mask, &share);
+    if (result == 0 && share >= kLeastShare) continue;
+    if (result == 0) {
+      OwnedPlane skin(memory, mask->width, mask->height);
+      if (!skin) return kErrorNoMemory;
+      result = BK_SkinMaskByFaces(memory, nullptr, &image, faces.rects + i, 1, roll, points, skin.get(), nullptr);
+      if (result == 0) BK_MaskMax(mask, skin.get(), mask);
+    }
+    if (result == kErrorNoMemory) return result;
+    __android_log_print(ANDROID_LOG_INFO, kLogTag, "segmentation found %d%% of face %d; its skin by faces: %d",
+                        static_cast<int>(share * 100), static_cast<int>(i), static_cast<int>(result));
+  }
+  return 0;
+}
+
+// The network's mask with its edges drawn towards the picture's. Falls back to the colour table.
+Result SegmentedMask(TMemHandle memory, const BK_Image& image, const FaceSet& faces, int64_t scale, BK_Plane* raw,
+                     BK_Plane* mask, SkinSegHandle** segmentation) {
+  Result result = BK_SkinMaskByCnn(memory, &image, faces.rolls, faces.count, raw, segmentation);
+  if (result == 0) {
+    if (faces.rects != nullptr) result = FillBareFaces(memory, image, faces, scale, raw);
+  } else {
+    __android_log_print(ANDROID_LOG_WARN, kLogTag, "segmentation failed: %d; skin by colour", static_cast<int>(result));
+    result = BK_SkinMaskByColour(memory, nullptr, &image, raw);
+  }
+  if (result != 0) return result;
+  BK_PlaneCopy(raw, mask);  // stays when the filter has nothing to do
+  return BK_RefineSkinMask(memory, &image, raw, mask, std::max<int64_t>((mask->width + mask->height) / 80, 1));
+}
+
+}  // namespace
+
+Result BK_BuildSkinMask(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, const int32_t (*rects)[4],
+                        int64_t count, const int64_t* rolls, const BK_FacePoints95* points, int64_t scale_x,
+                        int64_t scale_y, BK_Plane* copy, BK_Plane* mask, BK_Plane* scratch, BK_Plane* per_face,
+                        uint64_t mode, int64_t* per_face_filled, SkinSegHandle** segmentation) {
+  if (image == nullptr || mask == nullptr || per_face_filled == nullptr) return kErrorInvalidArgument;
+  *per_face_filled = 0;
+  const bool video = mode & kCorvaneVideo, faceless = mode & kCorvaneFaceless, guided = mode & kCorvaneGuidedMask;
+  Result result;
+  if (guided && !faceless) {
+    result = BK_SkinMaskByFaces(memory, handle, image, rects, count, rolls, points, mask, per_face, per_face_filled);
+    if (result == 0 && !video) *per_face_filled = 1;
+  } else if (video || !guided) {
+    result = video || faceless
+                 ? BK_SkinMaskByColour(memory, handle, image, mask)
+                 : BK_SkinMaskFromFaceColour(memory, image, rects, count, rolls, points, scale_x, scale_y, mask);
+  } else {
+    if (scratch == nullptr) return kErrorInvalidArgument;
+    result = SegmentedMask(memory, *image, {rects, count, rolls, points}, scale_x, scratch, mask, segmentation);
+  }
+  if (result != 0) return result;
+  if (copy != nullptr) BK_PlaneCopy(mask, copy);
+  return 0;
+}
+
+Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, const int32_t (*rects)[4],
+                          int64_t count, const int64_t* rolls, const BK_FacePoints95* points, BK_Plane* mask,
+                          BK_Plane* per_face, int64_t* flag, SkinMaskContext* still) {
+  if (image == nullptr || rects == nullptr || mask == nullptr) return kErrorInvalidArgument;
+  SkinMaskImage frame = {};
+  SkinMaskPlane plane = ToComponent(*mask);
+  if (handle != nullptr && count < 1) {  // lets the component forget its faces
+    const SkinMaskFaces nobody = {};
+    SkinMaskPlane none = {};
+    frame.width = image->width;
+    frame.height = image->height;
+    return SkinMask_ProcessVideo(handle, &frame, &nobody, &none);
+  }
+  if (const Result result = ToComponent(*image, &FormatPair::by_faces, &frame); result != 0) return result;
+
+  MemBlock<SkinMaskPointSet> sets;
+  if (points != nullptr && count > 0) {
+    sets = MemBlock<SkinMaskPointSet>(memory, count);
+    if (!sets) return kErrorNoMemory;
+    static_assert(sizeof(BK_Point) == sizeof(int32_t[2]));
+    for (int64_t i = 0; i < count; ++i) {
+      sets[i] = {reinterpret_cast<const int32_t(*)[2]>(points[i].points), static_cast<int32_t>(points[i].count)};
+    }
+  }
+  const SkinMaskFaces faces = {rects, rolls, sets.get(), count};
+  if (handle != nullptr) {
+    const Result result = SkinMask_ProcessVideo(handle, &frame, &faces, &plane);
+    if (result == 0) WholeRect(mask);
+    return result;
+  }
+  const StillContext context(memory, still);
+  if (context.result() != 0) return context.result();
+  if (per_face == nullptr) {
+    const Result result = SkinMask_ProcessImage(context.get(), &frame, &faces, &plane);
+    if (result == 0) WholeRect(mask);
+    return result;
+  }
+  const Result result = EachFace(memory, context.get(), frame, faces, mask, per_face);
+  if (result == 0 && flag != nullptr) *flag = 1;
+  return result;
+}
+
+Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, BK_Plane* mask,
+                           SkinMaskContext* still) {
+  if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
+  SkinMaskImage frame;
+  if (const Result result = ToComponent(*image, &FormatPair::by_colour, &frame); result != 0) return result;
+  SkinMaskPlane plane = ToComponent(*mask);
+  Result result;
+  if (handle != nullptr) {
+    result = SkinMask_ProcessColorVideo(handle, &frame, &plane);
+  } else {
+    const StillContext context(memory, still);
+    result = context.result();
+    if (result == 0) result = SkinMask_ProcessColorImage(context.get(), &frame, &plane);
+  }
+  if (result == 0) WholeRect(mask);
+  return result;
+}
+
+Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t* rolls, int64_t count, BK_Plane* mask,
+                        SkinSegHandle** segmentation) {
+  if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
+  BK_Image frame = *image;
+  if (const Result result = BK_NormalizeImage(&frame); result != 0) return result;
+  BK_Image grey = {};
+  BK_PlaneAsGrayImage(mask, &grey);
+  const ImageDesc source = BK_ImageToExternalDesc(&frame), destination = BK_ImageToExternalDesc(&grey);
+  EngineFaceList faces = {};
+  faces.count = std::clamp<int64_t>(count, 0, 10);
+  if (rolls != nullptr) std::copy_n(rolls, faces.count, faces.roll);
+
+  SkinSegHandle* once = nullptr;
+  SkinSegHandle** handle = segmentation != nullptr ? segmentation : &once;
+  Result result = 0;
+  if (*handle == nullptr) result = SkinMask_SegCreate(memory, handle);
+  if (result == 0) result = SkinMask_SegProcess(*handle, &source, &destination, &faces);
+  if (result == 0) WholeRect(mask);
+  if (*handle != nullptr && (result != 0 || segmentation == nullptr)) {
+    SkinMask_SegRelease(*handle);
+    *handle = nullptr;
+  }
+  return result;
+}
+
+Result BK_RefineSkinMask(TMemHandle memory, const BK_Image* image, const BK_Plane* in, BK_Plane* out, int64_t radius) {
+  if (image == nullptr || in == nullptr || out == nullptr || image->width < in->width || image->height < in->height ||
+      in->width != out->width || in->height != out->height) {
+    return kErrorInvalidArgument;
+  }
+  OwnedPlane luma(memory, in->width, in->height);
+  if (!luma) return kErrorNoMemory;
+  BK_Image frame = *image;
+  BK_NormalizeImage(&frame);
+  const Result result = BK_ResampleLumaNearest(&frame, luma->data, luma->pitch, luma->width, luma->height);
+  if (result != 0) return result;
+  const BK_Buffer guide = BK_PlaneToBuffer(luma.get()), input = BK_PlaneToBuffer(in);
+  BK_Buffer output = BK_PlaneToBuffer(out);
+  const int64_t subsample = std::clamp<int64_t>(radius / 4 & ~int64_t{1}, 1, 4);
+  return BK_GuidedFilterBuffers(memory, &guide, &input, &output, static_cast<int32_t>(radius),
+                                static_cast<int32_t>(subsample), 100.0f, 100);
+}
