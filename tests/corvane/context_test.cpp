@@ -6,6 +6,7 @@
 #include "nn/gpu/picture_net.h"
 #include "stage.h"
 #ifdef BELVISTA_PHOTOS
+#include "source_dir.h"
 #include "tools/common/picture.h"
 #endif
 

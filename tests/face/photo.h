@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "imgconv/convert.h"
+#include "source_dir.h"
 #include "tools/common/picture.h"
 
 namespace test {

@@ -8,6 +8,7 @@
 
 #include "face/attributes/attributes.h"
 #include "face/tracking/points.h"
+#include "source_dir.h"
 #include "tests/face/fake.h"
 #include "tests/face/photo.h"
 

@@ -11,6 +11,7 @@
 
 #include "data/embedded.h"
 #include "nn/cpu/super_net.h"
+#include "source_dir.h"
 #include "tools/common/picture.h"
 
 namespace {

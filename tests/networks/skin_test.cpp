@@ -7,6 +7,7 @@
 
 #include "data/embedded.h"
 #include "nn/gpu/picture_net.h"
+#include "source_dir.h"
 #include "tools/common/picture.h"
 
 namespace {

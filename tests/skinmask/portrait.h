@@ -13,6 +13,7 @@
 
 #include "corvane/corvane.h"
 #include "skinmask/skinmask.h"
+#include "source_dir.h"
 #include "tools/common/frames.h"
 #include "tools/common/picture.h"
 

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "requests.h"
+#include "source_dir.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "api/face_analysis.h"
+#include "source_dir.h"
 #include "tools/gallery/gallery.h"
 
 int RunFaceColor(const Task& task);
