@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "corvane/store.h"
+#include "face/landmarks.h"
 #include "kit/box_mean.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
@@ -271,7 +272,7 @@ Result Corvane_MouthRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t 
 
 void BK_ToFacePoints95(const float (*landmarks)[2], BK_FacePoints95* out) {
   for (int i = 0; i < 95; ++i) {
-    const float* from = landmarks[i < 19 ? 2 * i : i + 18];
+    const float* from = landmarks[face::landmarks::From95(i)];
     out->points[i] = {SaturatingTruncate<int32_t>(from[0]), SaturatingTruncate<int32_t>(from[1])};
   }
 }
