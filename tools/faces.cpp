@@ -19,11 +19,14 @@
 
 #include "face/attributes/attributes.h"
 #include "face/detector/detector.h"
+#include "face/landmarks.h"
 #include "face/tracking/points.h"
 #include "face/tracking/tracker.h"
 #include "tools/common/picture.h"
 
 namespace {
+
+using namespace face::landmarks;
 
 struct Options {
   std::vector<std::string> photos;
@@ -155,7 +158,7 @@ class Eyes {
     int32_t code[10], eye[4][10];
     for (size_t i = 0; i < faces->size(); ++i) {
       code[i] = kCodes[std::lround(found_->roll[i] / 90 + 4) % 4];
-      for (int k = 0; k < 4; ++k) eye[k][i] = static_cast<int32_t>(found_->points154[i][113 + k / 2][k % 2]);
+      for (int k = 0; k < 4; ++k) eye[k][i] = static_cast<int32_t>(found_->points154[i][kEye1Middle + k / 2][k % 2]);
     }
     const FaceAttr_FaceInput input{found_->box, code, static_cast<int32_t>(faces->size())};
     FaceAttr_Result result{};
@@ -289,19 +292,24 @@ std::map<int, LT_Point> ReadTruth(const std::string& path) {
 bool Compare(const std::map<int, LT_Point>& truth, const std::vector<Face>& faces) {
   constexpr struct {
     const char* name;
-    int first, last;
-  } kGroups[] = {{"contour", 0, 36}, {"brows", 37, 56},    {"eyes", 57, 80}, {"nose", 81, 92},
-                 {"mouth", 93, 112}, {"pupils", 120, 121}, {"all", 0, 121}};
-  const double unit = LT_Distance(truth.at(113), truth.at(114)) / 100;
+    int first, end;
+  } kGroups[] = {{"contour", kJaw.first, kJaw.end()},
+                 {"brows", kBrow1.first, kBrow2.end()},
+                 {"eyes", kEye1.first, kEye2.end()},
+                 {"nose", kNose.first, kNose.end()},
+                 {"mouth", kOuterLips.first, kInnerLips.end()},
+                 {"pupils", kPupil1, kPupil2 + 1},
+                 {"all", 0, kLandmarks}};
+  const double unit = LT_Distance(truth.at(kEye1Middle), truth.at(kEye2Middle)) / 100;
   std::vector<double> best;
   for (const Face& face : faces) {
     std::vector<double> errors(154);
     for (const auto& [i, p] : truth) errors[static_cast<size_t>(i)] = LT_Distance(p, face.set[i]) / unit;
-    if (best.empty() || errors[113] < best[113]) best = errors;
+    if (best.empty() || errors[kEye1Middle] < best[kEye1Middle]) best = errors;
   }
   if (best.empty()) return false;
   for (const auto& group : kGroups) {
-    std::vector<double> errors(best.begin() + group.first, best.begin() + group.last + 1);
+    std::vector<double> errors(best.begin() + group.first, best.begin() + group.end);
     std::sort(errors.begin(), errors.end());
     std::printf("  %-8s median %5.2f %%  largest %5.2f %% of the eye distance\n", group.name, errors[errors.size() / 2],
                 errors.back());

@@ -5,6 +5,7 @@
 
 #include "engine/log.h"
 #include "face/attributes/attributes.h"
+#include "face/landmarks.h"
 #include "face/tracking/tracker.h"
 #include "features/facecolor/facecolor.h"
 #include "platform/memory.h"
@@ -129,7 +130,8 @@ class Analysis : public FaceAnalysis {
       box[i][0] = rect.left, box[i][1] = rect.top, box[i][2] = rect.right, box[i][3] = rect.bottom;
       code[i] = kCodes[QuarterTurn(found->faces.roll[i])];
       for (int part = 0; part < 4; ++part)
-        eyes[part][i] = SaturatingTruncate<int32_t>(found->points[i][113 + part / 2][part % 2]);
+        eyes[part][i] =
+            SaturatingTruncate<int32_t>(found->points[i][face::landmarks::kEye1Middle + part / 2][part % 2]);
     }
     const FaceAttr_FaceInput input = {box, code, count};
     FaceAttr_Result result = {};

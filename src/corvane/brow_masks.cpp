@@ -13,7 +13,7 @@ namespace {
 
 using corvane::Box;
 
-// Landmarks of a brow: the tip, then pairs across the brow, the inner end last.
+// Landmarks of a brow: the inner end, then pairs across the brow, the outer end last.
 constexpr int kBrowPoints = 10;
 constexpr uint8_t kFirstBrow[kBrowPoints] = {42, 41, 43, 40, 44, 39, 45, 38, 46, 37};
 constexpr uint8_t kSecondBrow[kBrowPoints] = {47, 48, 56, 49, 55, 50, 54, 51, 53, 52};

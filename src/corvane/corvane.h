@@ -139,7 +139,7 @@ Result Corvane_ExcludeRegionC(CorvaneContext* context, const BK_Image* image, BK
 // `flag` 1 makes them a little larger.
 Result Corvane_BrowMasks(CorvaneContext* context, const BK_Image* image, int64_t k, BK_Plane* first, BK_Plane* second,
                          int64_t face, int64_t level, int64_t flag = 0);
-// One brow at full level: `which` 1 is the brow of landmarks 37 to 46, 0 the other. `flag` as above; 2 follows the hair
+// One brow at full level: `which` 1 is brow 1 of face/landmarks.h, 0 the other. `flag` as above; 2 follows the hair
 // more closely.
 Result BK_BrowRegionMask(TMemHandle memory, const BK_Image* image, const BK_LandmarkSet* landmarks, int64_t k,
                          BK_Plane* out, int64_t which, int64_t flag);

@@ -5,6 +5,7 @@
 
 #include "corvane/landmark_masks.h"
 #include "corvane/store.h"
+#include "face/landmarks.h"
 #include "kit/box_mean.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
@@ -13,6 +14,8 @@
 #include "platform/saturate.h"
 
 namespace {
+
+using namespace face::landmarks;
 
 using corvane::Box;
 
@@ -124,7 +127,7 @@ Result BK_DarkDetailMask(TMemHandle memory, const BK_Plane& grey, BK_Plane* mask
 
 Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*landmarks)[2], BK_Plane* mask,
                         int64_t k, int64_t level) {
-  constexpr int kPoints = 8;
+  constexpr int kPoints = 8;  // from one side of the nose to the other
   constexpr uint8_t kPartner[kPoints] = {7, 6, 6, 7, 0, 1, 1, 0};
   constexpr int64_t kScale = 4;
   const int64_t width = image.width / kScale, height = image.height / kScale;
@@ -134,8 +137,8 @@ Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*
   Box outline;
   for (int i = 0; i < 2 * kPoints; ++i) {
     const int index = i < kPoints ? i : 2 * kPoints - 1 - i;
-    const Vector point =
-        Towards(Landmark(landmarks, 83 + index), Landmark(landmarks, 83 + kPartner[index]), i < kPoints ? -0.2 : 0.15);
+    const Vector point = Towards(Landmark(landmarks, kNoseSide1 + index),
+                                 Landmark(landmarks, kNoseSide1 + kPartner[index]), i < kPoints ? -0.2 : 0.15);
     const int64_t x = Rounded(point.x * 0.25), y = Rounded(point.y * 0.25);
     ring[i] = {static_cast<int32_t>(x), static_cast<int32_t>(y)};
     outline.Add(std::clamp<int64_t>(x, 0, width - 1), std::clamp<int64_t>(y, 0, height - 1));
@@ -161,19 +164,21 @@ Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*
 
 Result ExcludeNose(TMemHandle memory, const BK_Image& image, const float (*landmarks)[2], BK_Plane* mask, int64_t k,
                    int64_t level) {
-  constexpr int kPoints = 12;
+  constexpr int kPoints = kNose.count;
   const int64_t width = image.width / k, height = image.height / k;
   if (width < 1 || height < 1) return 0;
   Vector points[kPoints], widened[kPoints];
   Vector centre = {0, 0};
   for (int i = 0; i < kPoints; ++i) {
-    widened[i] = points[i] = Landmark(landmarks, 81 + i);
+    widened[i] = points[i] = Landmark(landmarks, kNose[i]);
     centre.x += points[i].x / kPoints;
     centre.y += points[i].y / kPoints;
   }
   centre = {static_cast<double>(Rounded(centre.x)), static_cast<double>(Rounded(centre.y))};
-  constexpr uint8_t kAcross[6][2] = {{2, 9}, {9, 2}, {3, 8}, {8, 3}, {4, 9}, {7, 2}};
-  for (const auto& [point, from] : kAcross) widened[point] = Towards(points[from], points[point], 1.15);
+  constexpr uint8_t kAcross[6][2] = {{kNoseSide1, kNoseSide2}, {kNoseSide2, kNoseSide1}, {kNoseWing1, kNoseWing2},
+                                     {kNoseWing2, kNoseWing1}, {kNoseFoot1, kNoseSide2}, {kNoseFoot2, kNoseSide1}};
+  for (const auto& [point, from] : kAcross)
+    widened[point - kNose.first] = Towards(points[from - kNose.first], points[point - kNose.first], 1.15);
 
   BK_Point polygon[kPoints];
   Box outline;
@@ -202,7 +207,7 @@ Result ExcludeNose(TMemHandle memory, const BK_Image& image, const float (*landm
 
 // ---- C: the jaw line ----
 
-constexpr int kJawPoints = 17;
+constexpr int kLowerJaw = kJaw1 + 10, kJawPoints = 17;
 constexpr int64_t kJawScale = 4;
 
 // A band along the jaw, its width in proportion to the distance of the points. Returns its box with some room.
@@ -210,7 +215,7 @@ Box BK_ContourBand(const float (*landmarks)[2], int64_t width, int64_t height, f
                    BK_Point outline[2 * (kJawPoints - 1)]) {
   Box outer;
   for (int i = 0; i + 1 < kJawPoints; ++i) {
-    const Vector a = Landmark(landmarks, 10 + i), b = Landmark(landmarks, 11 + i);
+    const Vector a = Landmark(landmarks, kLowerJaw + i), b = Landmark(landmarks, kLowerJaw + i + 1);
     const float dx = static_cast<float>(b.x - a.x), dy = static_cast<float>(b.y - a.y);
     const float length = BK_FastSqrt(dx * dx + dy * dy);
     const float outward = std::max(0.3f * breadth * length, 1.0f), inward = std::max(0.15f * breadth * length, 1.0f);

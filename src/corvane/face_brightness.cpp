@@ -3,6 +3,7 @@
 #include "corvane/corvane.h"
 #include "corvane/landmark_masks.h"
 #include "corvane/store.h"
+#include "face/landmarks.h"
 #include "kit/mask.h"
 #include "platform/saturate.h"
 
@@ -59,7 +60,7 @@ Result BK_RectBrightness(TMemHandle memory, const BK_Image& image, const int32_t
 }
 
 Result BK_PolygonBrightness(TMemHandle memory, const BK_Image& image, const float (*landmarks)[2], uint32_t* out) {
-  constexpr int kContour = 37;
+  constexpr int kContour = face::landmarks::kJaw.count;
   const int64_t step = SampleStep(image);
   OwnedPlane inside(memory, image.width / step, image.height / step);
   if (!inside) return kErrorNoMemory;

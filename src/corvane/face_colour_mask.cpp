@@ -5,10 +5,13 @@
 #include "corvane/skin_like.h"
 #include "corvane/skin_mask.h"
 #include "corvane/skin_samples.h"
+#include "face/landmarks.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
 
 namespace {
+
+using namespace face::landmarks;
 
 constexpr int64_t kMaxSamples = 256;
 
@@ -83,7 +86,9 @@ uint32_t MeanColour(const BK_SampleList& samples) {
 
 // Drops samples on eyes, mouth and outside the face's ellipse. Points are at working scale.
 void DropOutsideSkin(const BK_Point (&points)[95], BK_SampleList* samples) {
-  constexpr uint8_t kGroups[3][4] = {{39, 42, 45, 48}, {51, 54, 57, 60}, {75, 78, 81, 84}};
+  constexpr uint8_t kGroups[3][4] = {{kEye1Outer, kEye1Top, kEye1Inner, kEye1Bottom},
+                                     {kEye2Inner, kEye2Top, kEye2Outer, kEye2Bottom},
+                                     {kMouthLeft, kUpperLipTop, kMouthRight, kLowerLipBottom}};
   struct Rect {
     int64_t left = INT32_MAX, top = INT32_MAX, right = INT32_MIN, bottom = INT32_MIN;
     void Add(BK_Point p) {
@@ -99,12 +104,14 @@ void DropOutsideSkin(const BK_Point (&points)[95], BK_SampleList* samples) {
   ++whole.right;
   ++whole.bottom;
   for (int i = 0; i < 3; ++i) {
-    for (const uint8_t index : kGroups[i]) groups[i].Add(points[index]);
+    for (const uint8_t landmark : kGroups[i]) groups[i].Add(points[In95(landmark)]);
   }
-  const int64_t x0 = (int64_t{points[67].x} + points[70].x) / 2, y0 = (int64_t{points[67].y} + points[70].y) / 2;
+  const BK_Point nose1 = points[In95(kNoseFoot1)], nose2 = points[In95(kNoseFoot2)];
+  const int64_t x0 = (int64_t{nose1.x} + nose2.x) / 2, y0 = (int64_t{nose1.y} + nose2.y) / 2;
   const auto distance = [&](BK_Point point) { return Square(point.x - x0) + Square(point.y - y0); };
   // Half as wide as the nearer side of the contour is away, and sqrt(1.5) times as high.
-  const int64_t width2 = std::min(distance(points[3]), distance(points[15])), height2 = 3 * width2 / 2;
+  const int64_t width2 = std::min(distance(points[In95(kJaw1 + 6)]), distance(points[In95(kJaw2 - 6)]));
+  const int64_t height2 = 3 * width2 / 2;
 
   int64_t kept = 0;
   for (int64_t i = 0; i < samples->count; ++i) {

@@ -13,6 +13,8 @@
 
 namespace {
 
+using namespace face::landmarks;
+
 using corvane::EyeRegion;
 using corvane::FaceRegions;
 using corvane::LevelWeight;
@@ -166,7 +168,7 @@ Result DrawEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegion
   if (regions->eyes_known) return 0;
   float points[corvane::kLandmarks][2];
   std::copy_n(&landmarks[0][0], 2 * corvane::kLandmarks, &points[0][0]);
-  for (int i = 57; i <= 80; ++i) {
+  for (int i = kEye1.first; i < kEye2.end(); ++i) {
     points[i][0] += 0.5f;
     points[i][1] += 0.5f;
   }
@@ -230,9 +232,12 @@ Result CutMouth(CorvaneContext* context, const float (*landmarks)[2], FaceRegion
 enum class Kind { kEyes, kMouth };
 
 Result CutLines(TMemHandle memory, const BK_FacePoints95& face, Kind kind, BK_Plane* mask, int64_t k, int64_t level) {
-  if (kind == Kind::kMouth) return BK_SubtractSoftLine(memory, mask, face.points[75], face.points[81], k, 255);
-  const Result result = BK_SubtractSoftLine(memory, mask, face.points[39], face.points[45], k, level);
-  return result != 0 ? result : BK_SubtractSoftLine(memory, mask, face.points[51], face.points[57], k, level);
+  const auto cut = [&](int from, int to, int64_t value) {
+    return BK_SubtractSoftLine(memory, mask, face.points[In95(from)], face.points[In95(to)], k, value);
+  };
+  if (kind == Kind::kMouth) return cut(kMouthLeft, kMouthRight, 255);
+  const Result result = cut(kEye1Outer, kEye1Inner, level);
+  return result != 0 ? result : cut(kEye2Inner, kEye2Outer, level);
 }
 
 Result Corvane_FaceRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind, const int64_t* levels) {
@@ -272,7 +277,7 @@ Result Corvane_MouthRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t 
 
 void BK_ToFacePoints95(const float (*landmarks)[2], BK_FacePoints95* out) {
   for (int i = 0; i < 95; ++i) {
-    const float* from = landmarks[face::landmarks::From95(i)];
+    const float* from = landmarks[From95(i)];
     out->points[i] = {SaturatingTruncate<int32_t>(from[0]), SaturatingTruncate<int32_t>(from[1])};
   }
 }
@@ -281,7 +286,8 @@ void corvane::PointsFromRect(const int32_t rect[4], int64_t roll, BK_FacePoints9
   const int32_t left = rect[0], top = rect[1], right = rect[2], bottom = rect[3];
   const int32_t middle_x = static_cast<int32_t>((int64_t{left} + right) / 2);
   const int32_t middle_y = static_cast<int32_t>((int64_t{top} + bottom) / 2);
-  BK_Point &chin = out->points[9], &start = out->points[75], &end = out->points[81];
+  BK_Point& chin = out->points[In95(kChin)];
+  BK_Point &start = out->points[In95(kMouthLeft)], &end = out->points[In95(kMouthRight)];
   if (roll >= 45 && roll < 135) {
     chin = {right, middle_y}, start = {right, bottom}, end = {right, top};
   } else if (roll >= 135 && roll < 225) {

@@ -16,7 +16,7 @@ int64_t WorkScale(int64_t width, int64_t height, int64_t target);
 // The face with the largest rectangle, the first of equals; -1 without faces.
 int64_t LargestFace(const int32_t (*rects)[4], int64_t count);
 
-// For a face without landmarks: the chin (point 9) and the ends of the mouth line (75, 81) by its rectangle.
+// For a face without landmarks: the chin and the ends of the mouth line by its rectangle.
 void PointsFromRect(const int32_t rect[4], int64_t roll, BK_FacePoints95* out);
 
 // Lets the skin below a chin run out towards the picture's edge. The face is in pixels of the picture.

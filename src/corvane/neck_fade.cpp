@@ -2,15 +2,16 @@
 #include <cstdlib>
 
 #include "corvane/store.h"
+#include "face/landmarks.h"
 #include "kit/mask.h"
 
 namespace {
 
+using namespace face::landmarks;
+
 struct Spot {
   int64_t x, y;
 };
-
-constexpr int kChin = 9, kMouthStart = 75, kMouthEnd = 81;
 
 // The first skin pixel in growing triangles above and below `middle`; x is -1 when there is none.
 Spot FindSkin(const BK_Plane& mask, Spot middle) {
@@ -91,7 +92,8 @@ void Fade(const Walk& walk, int64_t length, const BK_Plane& map, BK_Plane* mask)
 void corvane::FadeNeck(TMemHandle memory, const BK_FacePoints95& face, int64_t scale, int64_t image_width,
                        int64_t image_height, BK_Plane* mask) {
   if (mask->width < 1 || mask->height < 1) return;
-  const BK_Point chin = face.points[kChin], start = face.points[kMouthStart], end = face.points[kMouthEnd];
+  const BK_Point chin = face.points[In95(kChin)];
+  const BK_Point start = face.points[In95(kMouthLeft)], end = face.points[In95(kMouthRight)];
   // The mouth line, moved down to the chin.
   const int64_t move_x = chin.x - (int64_t{start.x} + end.x) / 2, move_y = chin.y - (int64_t{start.y} + end.y) / 2;
   const auto moved = [&](BK_Point point) {

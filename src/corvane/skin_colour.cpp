@@ -3,12 +3,15 @@
 
 #include "corvane/landmark_masks.h"
 #include "corvane/store.h"
+#include "face/landmarks.h"
 #include "kit/convert.h"
 #include "kit/layout.h"
 #include "kit/mask.h"
 #include "kit/shapes.h"
 
 namespace {
+
+using namespace face::landmarks;
 
 constexpr uint32_t kColourWithoutFace = 0x806E94, kColourWithoutSkin = 0x8C6F96;
 
@@ -108,17 +111,6 @@ corvane::Box FaceBox(const int32_t rect[4], int64_t right, int64_t bottom, int64
 
 // ---- Bare skin of a face ----
 
-struct Pair {
-  int a, b;                  // landmarks
-  int divisor_a, divisor_b;  // each moves away from the other by their distance divided by this
-};
-constexpr Pair kEyePairs[2][6] = {
-    {{57, 63, 8, 8}, {58, 68, 2, 2}, {59, 67, 2, 2}, {60, 66, 2, 2}, {61, 65, 2, 2}, {62, 64, 2, 2}},
-    {{69, 75, 8, 8}, {70, 80, 2, 2}, {71, 79, 2, 2}, {72, 78, 2, 2}, {73, 77, 2, 2}, {74, 76, 2, 2}},
-};
-constexpr Pair kMouthPairs[6] = {{93, 99, 8, 8},  {94, 104, 2, 4}, {95, 103, 2, 4},
-                                 {96, 102, 2, 4}, {97, 101, 2, 4}, {98, 100, 2, 4}};
-
 BK_Point ClampTo(const BK_Plane& plane, BK_Point point) {
   return {static_cast<int32_t>(std::clamp<int64_t>(point.x, 0, plane.width - 1)),
           static_cast<int32_t>(std::clamp<int64_t>(point.y, 0, plane.height - 1))};
@@ -126,34 +118,36 @@ BK_Point ClampTo(const BK_Plane& plane, BK_Point point) {
 
 // 255 on the face's skin, 0 elsewhere. `points` are at the plane's scale.
 Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Plane* region) {
-  const auto landmark = [&](int index) -> BK_Point& { return points[index - 18]; };
-  const auto fill = [&](const BK_Point* points, int32_t count, uint8_t value) {
-    return BK_FillPolygonMask(memory, region, points, count, value);
-  };
-  BK_Point jaw[19];
-  std::copy_n(points, 19, jaw);
-  for (int i = 0; i <= 18; ++i) {
-    const BK_Point point = points[i], mirrored = (even_jaw ? points : jaw)[18 - i];
+  const auto landmark = [&](int index) -> BK_Point& { return points[In95(index)]; };
+  const auto cut = [&](Run run) { return BK_FillPolygonMask(memory, region, &landmark(run.first), run.count, 0); };
+  constexpr int kLast = In95(kJaw2);
+  BK_Point jaw[kLast + 1];
+  std::copy_n(points, kLast + 1, jaw);
+  for (int i = 0; i <= kLast; ++i) {
+    const BK_Point point = points[i], mirrored = (even_jaw ? points : jaw)[kLast - i];
     jaw[i] = ClampTo(*region, {point.x - (point.x - mirrored.x) / 12, point.y - (point.y - mirrored.y) / 12});
   }
   BK_PlaneFill(region, 0);
-  Result result = fill(jaw, 19, 255);
-  if (result == 0) result = fill(&landmark(37), 10, 0);
-  if (result == 0) result = fill(&landmark(47), 10, 0);
-  const auto cut_enlarged = [&](const Pair(&pairs)[6], int first) {
-    for (const Pair& pair : pairs) {
-      BK_Point &a = landmark(pair.a), &b = landmark(pair.b);
-      a = {a.x + (a.x - b.x) / pair.divisor_a, a.y + (a.y - b.y) / pair.divisor_a};
-      b = {b.x + (b.x - a.x) / pair.divisor_b, b.y + (b.y - a.y) / pair.divisor_b};
+  Result result = BK_FillPolygonMask(memory, region, jaw, kLast + 1, 255);
+  if (result == 0) result = cut(kBrow1);
+  if (result == 0) result = cut(kBrow2);
+  // Opposite points move apart: corners by an eighth of their distance, the upper edge by half of it, then the lower
+  // one by a part of what it has become.
+  const auto cut_enlarged = [&](Run outline, int32_t lower) {
+    for (int i = 0; i < 6; ++i) {
+      BK_Point &a = landmark(outline[i]), &b = landmark(i == 0 ? outline[6] : outline.Across(i));
+      const int32_t divisor_a = i == 0 ? 8 : 2, divisor_b = i == 0 ? 8 : lower;
+      a = {a.x + (a.x - b.x) / divisor_a, a.y + (a.y - b.y) / divisor_a};
+      b = {b.x + (b.x - a.x) / divisor_b, b.y + (b.y - a.y) / divisor_b};
       a = ClampTo(*region, a);
       b = ClampTo(*region, b);
     }
-    return fill(&landmark(first), 12, 0);
+    return cut(outline);
   };
-  if (result == 0) result = cut_enlarged(kEyePairs[0], 57);
-  if (result == 0) result = cut_enlarged(kEyePairs[1], 69);
-  if (result == 0) result = cut_enlarged(kMouthPairs, 93);
-  if (result == 0) result = fill(&landmark(84), 6, 0);
+  if (result == 0) result = cut_enlarged(kEye1, 2);
+  if (result == 0) result = cut_enlarged(kEye2, 2);
+  if (result == 0) result = cut_enlarged(kOuterLips, 4);
+  if (result == 0) result = cut({kNoseWing1, 6});
   return result;
 }
 

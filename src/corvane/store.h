@@ -3,12 +3,13 @@
 
 #include "corvane/corvane.h"
 #include "corvane/face_tools.h"
+#include "face/landmarks.h"
 #include "platform/memory.h"
 
 namespace corvane {
 
 inline constexpr int64_t kMaxFaces = 10;
-inline constexpr int64_t kLandmarks = 122;
+using face::landmarks::kLandmarks;
 inline constexpr uint64_t kFacelessModes = kCorvaneFaceless | kCorvaneVideo | kCorvaneGuidedMask;
 
 // A region with pixels of its own. An empty one has no data.

@@ -37,7 +37,7 @@ enum FrameFlags : uint32_t {
   kFrameGuidedMask = 0x100000,  // skin by the segmentation network
   kFrameMaskModeMask = 0xF00000,
   kFrameNoMasks = 0x200000,      // the value of the bits above that leaves out all masks
-  kFrameEyeRecords = 0x1000000,  // irises are measured from landmarks 122 to 153
+  kFrameEyeRecords = 0x1000000,  // irises are measured from their rings of landmarks
   kFrameRefine = 0x10000000,
 
   kFrameStill = 0x1101200,       // what the image object works with

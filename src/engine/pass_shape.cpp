@@ -4,13 +4,14 @@
 
 #include "engine/pass.h"
 #include "engine/reshape_names.h"
+#include "face/landmarks.h"
 #include "features/gloss/gloss.h"
 #include "portrait_ed/portrait_ed.h"
 
 namespace engine {
 namespace {
 
-constexpr int kPoints = 122;
+constexpr int kPoints = face::landmarks::kLandmarks;
 constexpr int kLevels = std::size(kReshapeRows);
 
 void GlossFace(Pass& pass, SkinGlossContext* gloss, int face) {

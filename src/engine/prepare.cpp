@@ -4,14 +4,16 @@
 #include <cstring>
 
 #include "engine/engine.h"
+#include "face/landmarks.h"
 #include "features/gloss/gloss.h"
 #include "features/makeup/makeup.h"
 #include "platform/saturate.h"
 
 namespace {
 
-constexpr int64_t kFeaturePoints = 122;
-constexpr int64_t kTrackedPoints = 154;
+using namespace face::landmarks;
+
+constexpr int64_t kFeaturePoints = kLandmarks, kTrackedPoints = kIris2.end();
 
 // Features that cannot run on a picture without landmarks.
 constexpr SettingsField kNeedLandmarks[] = {
@@ -70,12 +72,12 @@ uint32_t AdjustMode(const EngineContext& engine, uint32_t flags) {
   return (flags & ~kFrameModeMask) | (any ? mode : 2);
 }
 
-// The mean distance of 16 points from the centre.
-int64_t IrisRadius(const EngineLandmarks& face, int first, int32_t x, int32_t y) {
+// The mean distance of the ring's points from the centre.
+int64_t IrisRadius(const EngineLandmarks& face, Run ring, int32_t x, int32_t y) {
   float sum = 0;
-  for (int i = first; i < first + 16; ++i)
+  for (int i = ring.first; i < ring.end(); ++i)
     sum += std::hypot(face.point[i][0] - static_cast<float>(x), face.point[i][1] - static_cast<float>(y));
-  return SaturatingTruncate<int32_t>(sum / 16 + 0.5f);
+  return SaturatingTruncate<int32_t>(sum / static_cast<float>(ring.count) + 0.5f);
 }
 
 void MeasureEyes(EngineContext* engine) {
@@ -88,12 +90,12 @@ void MeasureEyes(EngineContext* engine) {
       Nimbrel_Log("face %d: no irises among %d landmarks", static_cast<int>(i), static_cast<int>(face.count));
       continue;
     }
-    eyes.x1 = SaturatingTruncate<int32_t>(face.point[120][0]);
-    eyes.y1 = SaturatingTruncate<int32_t>(face.point[120][1]);
-    eyes.x2 = SaturatingTruncate<int32_t>(face.point[121][0]);
-    eyes.y2 = SaturatingTruncate<int32_t>(face.point[121][1]);
-    eyes.radius1 = IrisRadius(face, 122, eyes.x1, eyes.y1);
-    eyes.radius2 = IrisRadius(face, 138, eyes.x2, eyes.y2);
+    eyes.x1 = SaturatingTruncate<int32_t>(face.point[kPupil1][0]);
+    eyes.y1 = SaturatingTruncate<int32_t>(face.point[kPupil1][1]);
+    eyes.x2 = SaturatingTruncate<int32_t>(face.point[kPupil2][0]);
+    eyes.y2 = SaturatingTruncate<int32_t>(face.point[kPupil2][1]);
+    eyes.radius1 = IrisRadius(face, kIris1, eyes.x1, eyes.y1);
+    eyes.radius2 = IrisRadius(face, kIris2, eyes.x2, eyes.y2);
   }
 }
 
@@ -140,10 +142,12 @@ void LoadDefaultPack(const EngineContext& engine, MakeupContext* makeup) {
 
 Result SetMouth(MakeupContext* makeup, const EngineLandmarks& face) {
   if (makeup == nullptr || face.count == 0) return kErrorInvalidArgument;
-  constexpr int kOuter[11] = {93, 94, 95, 96, 97, 98, 99, 100, 101, 103, 104};
-  constexpr int kInner[4] = {105, 107, 109, 111};
+  constexpr int kInner[4] = {kInnerMouthLeft, kUpperLipBottom, kInnerMouthRight, kLowerLipTop};
   float outer[11][2], inner[4][2];
-  for (int i = 0; i < 11; ++i) std::copy_n(face.point[kOuter[i]], 2, outer[i]);
+  for (int i = 0; i < 11; ++i) {
+    const int point = kOuterLips[i];  // all but the middle of the lower lip
+    std::copy_n(face.point[point < kLowerLipBottom ? point : point + 1], 2, outer[i]);
+  }
   for (int i = 0; i < 4; ++i) std::copy_n(face.point[kInner[i]], 2, inner[i]);
   const MkPointList outline = {outer, 11}, opening = {inner, 4};
   return MK_SetMouthPoints(makeup, &outline, &opening, 4);

@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "face/landmarks.h"
 #include "kit/box_sums.h"
 #include "kit/mask.h"
 #include "kit/rows.h"
 
 namespace skinmask {
 namespace {
+
+using namespace face::landmarks;
 
 // Labels that turn out to be one region; the smallest stands for it.
 class Labels {
@@ -93,7 +96,9 @@ Protected ProtectedBy(const SkinMaskFace& face) {
     return {p[SkinMaskAnchors::kCheek1].x, above(p[SkinMaskAnchors::kBrow1].y, p[SkinMaskAnchors::kChin].y),
             p[SkinMaskAnchors::kCheek2].x, 5};
   }
-  if (face.count == 95) return {p[1].x, above(p[21].y, p[9].y), p[17].x, 5};
+  if (face.count == 95) {
+    return {p[In95(kJaw1 + 2)].x, above(p[In95(kBrow1Top)].y, p[In95(kChin)].y), p[In95(kJaw2 - 2)].x, 5};
+  }
   return {face.rect.left, std::max<int64_t>(0, face.rect.top - face.height() / 5), face.rect.right, 4};
 }
 

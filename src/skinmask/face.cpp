@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "face/landmarks.h"
 #include "kit/fast_math.h"
 #include "platform/saturate.h"
 
 namespace skinmask {
 namespace {
+
+using namespace face::landmarks;
 
 constexpr float kRadians = 3.1415927f / 180;
 
@@ -20,7 +23,8 @@ BK_Point Middle(BK_Point a, BK_Point b) { return {(a.x + b.x) / 2, (a.y + b.y) /
 int64_t RollFrom(const BK_Point* points, int64_t count) {
   BK_Point a = {}, b = {};
   if (count == 95) {
-    a = Middle(points[39], points[45]), b = Middle(points[51], points[57]);
+    a = Middle(points[In95(kEye1Outer)], points[In95(kEye1Inner)]);
+    b = Middle(points[In95(kEye2Inner)], points[In95(kEye2Outer)]);
   } else if (count == 16) {
     a = Middle(points[0], points[3]), b = Middle(points[4], points[7]);
   } else if (count == 4) {
@@ -132,14 +136,16 @@ SkinMaskFace MapFace(const SkinMaskFace& face, BK_Point origin, float scale, int
 }
 
 SkinMaskAnchors AnchorsOf(const SkinMaskFace& face, int64_t width, int64_t height) {
-  constexpr int kOf95[15] = {39, 19, 24, 45, 51, 29, 34, 57, 75, 78, 81, 84, 3, 15, 9};
+  constexpr int kPicked[15] = {kEye1Outer,  kBrow1Outer,     kBrow1Inner, kEye1Inner, kEye2Inner,
+                               kBrow2Inner, kBrow2Outer,     kEye2Outer,  kMouthLeft, kUpperLipTop,
+                               kMouthRight, kLowerLipBottom, kJaw1 + 6,   kJaw2 - 6,  kChin};
   SkinMaskAnchors anchors;
   if (face.count == 16) {
     std::copy_n(face.points, 16, anchors.points);
     return anchors;
   }
-  for (int i = 0; i < 15; ++i) anchors.points[i] = face.points[kOf95[i]];
-  anchors.points[15] = Middle(face.points[67], face.points[70]);
+  for (int i = 0; i < 15; ++i) anchors.points[i] = face.points[In95(kPicked[i])];
+  anchors.points[15] = Middle(face.points[In95(kNoseFoot1)], face.points[In95(kNoseFoot2)]);
   for (BK_Point& p : anchors.points) p = {ClampInto(p.x, width), ClampInto(p.y, height)};
   return anchors;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "face/landmarks.h"
 #include "kit/colour_histogram.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
@@ -12,6 +13,8 @@
 
 namespace skinmask {
 namespace {
+
+using namespace face::landmarks;
 
 // How far each pixel lies outside the figures (255 in `inside`), in steps across and down; 0 within.
 void MeasureDistance(const BK_Plane& inside, int32_t* distance) {
@@ -108,7 +111,7 @@ Disc ForeheadDisc(const SkinMaskFace& face, const SkinMaskAnchors& anchors) {
   if (face.has_anchors()) {
     const BK_Point eyes = mean({anchors[SkinMaskAnchors::kEye1Outer], anchors[SkinMaskAnchors::kEye1Inner],
                                 anchors[SkinMaskAnchors::kEye2Inner], anchors[SkinMaskAnchors::kEye2Outer]});
-    if (face.count == 95) return disc(eyes, p[18], p[0], 0.6);
+    if (face.count == 95) return disc(eyes, p[In95(kJaw2)], p[In95(kJaw1)], 0.6);
     return disc(eyes, anchors[SkinMaskAnchors::kCheek2], anchors[SkinMaskAnchors::kCheek1], 0.65);
   }
   if (face.count == 4) return disc(mean({p[0], p[1]}), p[1], p[0], 0.8);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "face/landmarks.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "kit/rows.h"
@@ -12,6 +13,8 @@
 
 namespace skinmask {
 namespace {
+
+using namespace face::landmarks;
 
 constexpr int64_t kSlots = VideoState::kSlots;
 
@@ -77,13 +80,14 @@ bool IsStill(const SkinMaskPointSet& now, const BK_Point* last) {
   const auto moved = [&](int i) {
     return std::abs(double{1} * now.points[i][0] - last[i].x) + std::abs(double{1} * now.points[i][1] - last[i].y);
   };
-  const float dx = static_cast<float>(now.points[18][0]) - static_cast<float>(now.points[0][0]);
-  const float dy = static_cast<float>(now.points[18][1]) - static_cast<float>(now.points[0][1]);
+  constexpr int kFirst = In95(kJaw1), kLast = In95(kJaw2);
+  const float dx = static_cast<float>(now.points[kLast][0]) - static_cast<float>(now.points[kFirst][0]);
+  const float dy = static_cast<float>(now.points[kLast][1]) - static_cast<float>(now.points[kFirst][1]);
   const double size = double{BK_FastSqrt(dx * dx + dy * dy)} + 0.01;
   double all = 0.01;
   for (int i = 0; i < 95; ++i) all += moved(i);
   if (all / size > double{0.7f}) return false;
-  for (int i = 0; i <= 18; i += 3) {
+  for (int i = kFirst; i <= kLast; i += 3) {
     if (moved(i) / size > double{0.08f}) return false;
   }
   return true;

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "face/tracking/points.h"
 #include "platform/saturate.h"
 
 LT_Similarity LT_FitSimilarity(const LT_Point* targets, const LT_Point* templates, const float* weights,
@@ -111,7 +112,7 @@ LT_Box LT_BoxAroundPoints(const LT_Point* points, int32_t count, float factor) {
 float LT_AngleOf(LT_Point from, LT_Point to) { return std::atan2(to.y - from.y, to.x - from.x); }
 
 float LT_RollFromEyes(const LT_Point points[226]) {
-  return LT_AngleOf(LT_Mean(points + 77, 24), LT_Mean(points + 101, 24));
+  return LT_AngleOf(LT_Mean(points + kLtLeftEye, 24), LT_Mean(points + kLtRightEye, 24));
 }
 
 float LT_AxisAngle(LT_Point nose_root, LT_Point chin) {

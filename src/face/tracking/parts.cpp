@@ -29,8 +29,8 @@ bool PlaceEye(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, 
   return true;
 }
 
-bool PlaceMouth(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int, LT_Map* map) {
-  const LT_Point left = p[148], top = p[154], right = p[160], bottom = p[166];
+bool PlaceMouth(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map) {
+  const LT_Point *lips = p + first, left = lips[0], top = lips[6], right = lips[12], bottom = lips[18];
   const float size = std::max(LT_Distance(left, right), LT_Distance(top, bottom));
   if (!(size > 0)) return false;
   const LT_Point centre = {(left.x + right.x) / 2, (left.y + top.y + right.y + bottom.y) / 4};
@@ -46,7 +46,8 @@ bool PlaceNose(const LT_WorkContext&, const face::PixelView&, const LT_Point* p,
   }
   const float size = std::max(high.x - low.x, high.y - low.y);
   if (!(size > 0)) return false;
-  const float angle = std::atan2(p[145].y - p[127].y + p[144].y - p[128].y, p[145].x - p[127].x + p[144].x - p[128].x);
+  const LT_Point *nose = p + first, a = nose[2], b = nose[3], c = nose[19], d = nose[20];  // both sides of its bridge
+  const float angle = std::atan2(d.y - a.y + c.y - b.y, d.x - a.x + c.x - b.x);
   *map = CropAround({(low.x + high.x) / 2, (low.y + high.y) / 2}, angle, 64 / (1.4 * size), 31.5);
   return true;
 }
@@ -107,18 +108,23 @@ constexpr Part kParts[] = {
      kLtLeftEye,
      64,
      false,
-     {{Net::kEye, 1, kLtShapeEye, {{77, 24}}, {}}, {Net::kIris, 2, kLtShapeIris, {{188, 1}, {194, 16}}, {}}}},
+     {{Net::kEye, 1, kLtShapeEye, {{kLtLeftEye, 24}}, {}}, {Net::kIris, 2, kLtShapeIris, {{188, 1}, {194, 16}}, {}}}},
     {&kEyes,
      PlaceEye,
      kLtRightEye,
      64,
      true,
-     {{Net::kEye, 1, kLtShapeEye, {{101, 24}}, {{0, 13}, {13, 11}}},
+     {{Net::kEye, 1, kLtShapeEye, {{kLtRightEye, 24}}, {{0, 13}, {13, 11}}},
       {Net::kIris, 2, kLtShapeIris, {{189, 1}, {210, 16}}, {{1, 16}}}}},
-    {&kMouth, PlaceMouth, kLtMouth, 128, false, {{Net::kMouth, 1, kLtShapeMouth, {{148, 40}}, {}}}},
-    {&kNose, PlaceNose, kLtNose, 64, false, {{Net::kNose, 2, kLtShapeNose, {{125, 23}, {190, 4}}, {}}}},
-    {&kBrows, PlaceBrow, kLtLeftBrow, 64, false, {{Net::kBrow, 2, kLtShapeBrow, {{37, 20}}, {}}}},
-    {&kBrows, PlaceBrow, kLtRightBrow, 64, true, {{Net::kBrow, 2, kLtShapeBrow, {{57, 20}}, {{0, 11}, {11, 9}}}}},
+    {&kMouth, PlaceMouth, kLtMouth, 128, false, {{Net::kMouth, 1, kLtShapeMouth, {{kLtMouth, 40}}, {}}}},
+    {&kNose, PlaceNose, kLtNose, 64, false, {{Net::kNose, 2, kLtShapeNose, {{kLtNose, 23}, {kLtNoseRoot, 4}}, {}}}},
+    {&kBrows, PlaceBrow, kLtLeftBrow, 64, false, {{Net::kBrow, 2, kLtShapeBrow, {{kLtLeftBrow, 20}}, {}}}},
+    {&kBrows,
+     PlaceBrow,
+     kLtRightBrow,
+     64,
+     true,
+     {{Net::kBrow, 2, kLtShapeBrow, {{kLtRightBrow, 20}}, {{0, 11}, {11, 9}}}}},
 };
 
 bool IsHidden(const float hidden[226], const Hidden& rule) {

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <array>
 
+#include "face/landmarks.h"
 #include "face/tracking/tracker.h"
 
 namespace {
+
+using namespace face::landmarks;
 
 struct Run {
   int first, last, step;
@@ -38,8 +41,8 @@ static_assert(kPick154[153] == 225 && kPick154[119] == 136 && kPick197[196] == 2
 
 }  // namespace
 
-const LT_PointSet kLtSet154 = {kPick154.data(), 154, {113, 114}, {57, 69}};
-const LT_PointSet kLtSet197 = {kPick197.data(), 197, {95, 96}, {39, 51}};
+const LT_PointSet kLtSet154 = {kPick154.data(), 154, {kEye1Middle, kEye2Middle}, {kEye1.first, kEye2.first}};
+const LT_PointSet kLtSet197 = {kPick197.data(), 197, {95, 96}, {In95(kEye1.first), In95(kEye2.first)}};
 const LT_PointSet kLtSet95 = {kPick95.data(), 95, {-1, -1}, {}};
 
 void LT_PickPoints(const LT_PointSet& set, const LT_Point points[226], LT_Point* picked) {

@@ -8,6 +8,8 @@
 namespace facecolor {
 namespace {
 
+using namespace face::landmarks;
+
 constexpr int64_t kMostPixels = 1000000;
 
 FacePoints ToWorkingSize(const BK_Point points[95], const marks::Area& area) {
@@ -24,29 +26,33 @@ FacePoints ToWorkingSize(const BK_Point points[95], const marks::Area& area) {
 
 // Eyes, brows, nostrils and mouth leave the region; the back of the nose stays.
 void CutFeatures(const FacePoints& p, BK_Plane* region) {
-  const Spot tip = Middle(p[68], p[69]), bridge = Middle(p[67], p[70]);
+  const Spot tip = Middle(p[kNostril1], p[kNostril2]), bridge = Middle(p[kNoseFoot1], p[kNoseFoot2]);
   FillPolygon(region,
-              {p[66] - (p[70] - p[66]) / 8, p[67] - (p[71] - p[67]) / 8, tip + (tip - Middle(p[66], p[71])) / 8,
-               p[70] + (p[70] - p[66]) / 8, p[71] + (p[71] - p[67]) / 8},
+              {Beyond(p[kNoseWing1], p[kNoseFoot2], 8), Beyond(p[kNoseFoot1], p[kNoseWing2], 8),
+               Beyond(tip, Middle(p[kNoseWing1], p[kNoseWing2]), 8), Beyond(p[kNoseFoot2], p[kNoseWing1], 8),
+               Beyond(p[kNoseWing2], p[kNoseFoot1], 8)},
               0);
   FillPolygon(region,
-              {p[65], p[67] + (p[71] - p[67]) / 8, bridge - (bridge - Middle(p[65], p[72])) / 3,
-               p[70] + (p[66] - p[70]) / 8, p[72]},
+              {p[kNoseSide1], p[kNoseFoot1] + (p[kNoseWing2] - p[kNoseFoot1]) / 8,
+               bridge - (bridge - Middle(p[kNoseSide1], p[kNoseSide2])) / 3,
+               p[kNoseFoot2] + (p[kNoseWing1] - p[kNoseFoot2]) / 8, p[kNoseSide2]},
               255);
   const auto band = [&](Spot left, Spot right, Spot top, Spot bottom) {
     const Spot half = (bottom - top) / 2;
     FillPolygon(region, {left - half, right - half, right + half, left + half}, 0);
   };
-  band(p[39] + (p[39] - p[45]) / 4, p[45] + (p[45] - p[39]) / 8, p[42] + (p[42] - p[48]) / 8,
-       p[48] + (p[48] - p[42]) / 4);
-  band(p[51] + (p[51] - p[57]) / 8, p[57] + (p[57] - p[51]) / 4, p[54] + (p[54] - p[60]) / 8,
-       p[60] + (p[60] - p[54]) / 4);
-  band(p[19] - (p[24] - p[19]) / 8, p[24] + (p[24] - p[19]) / 12, p[21] - (p[27] - p[21]) / 4,
-       p[27] + (p[27] - p[21]) / 2);
-  band(p[29] - (p[34] - p[29]) / 12, p[34] + (p[34] - p[29]) / 8, p[32] - (p[36] - p[32]) / 4,
-       p[36] + (p[36] - p[32]) / 2);
-  FillPolygon(region, {p[75] - (p[81] - p[75]) / 8, tip, p[81] + (p[81] - p[75]) / 8, p[84] + (p[84] - p[78]) / 8}, 0,
-              Clamp::kNo);
+  band(Beyond(p[kEye1Outer], p[kEye1Inner], 4), Beyond(p[kEye1Inner], p[kEye1Outer], 8),
+       Beyond(p[kEye1Top], p[kEye1Bottom], 8), Beyond(p[kEye1Bottom], p[kEye1Top], 4));
+  band(Beyond(p[kEye2Inner], p[kEye2Outer], 8), Beyond(p[kEye2Outer], p[kEye2Inner], 4),
+       Beyond(p[kEye2Top], p[kEye2Bottom], 8), Beyond(p[kEye2Bottom], p[kEye2Top], 4));
+  band(Beyond(p[kBrow1Outer], p[kBrow1Inner], 8), Beyond(p[kBrow1Inner], p[kBrow1Outer], 12),
+       Beyond(p[kBrow1Top], p[kBrow1Bottom], 4), Beyond(p[kBrow1Bottom], p[kBrow1Top], 2));
+  band(Beyond(p[kBrow2Inner], p[kBrow2Outer], 12), Beyond(p[kBrow2Outer], p[kBrow2Inner], 8),
+       Beyond(p[kBrow2Top], p[kBrow2Bottom], 4), Beyond(p[kBrow2Bottom], p[kBrow2Top], 2));
+  FillPolygon(region,
+              {Beyond(p[kMouthLeft], p[kMouthRight], 8), tip, Beyond(p[kMouthRight], p[kMouthLeft], 8),
+               Beyond(p[kLowerLipBottom], p[kUpperLipTop], 8)},
+              0, Clamp::kNo);
 }
 
 // Lifts the shadows of a dim face.

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvane/marks.h"
+#include "face/landmarks.h"
 #include "features/facecolor/context.h"
 
 namespace facecolor {
@@ -18,10 +19,12 @@ struct Spot {
   friend Spot operator/(Spot a, int32_t divisor) { return {a.x / divisor, a.y / divisor}; }
 };
 inline Spot Middle(Spot a, Spot b) { return (a + b) / 2; }
+// Moved away from `other` by a part of their distance.
+inline Spot Beyond(Spot p, Spot other, int32_t divisor) { return p + (p - other) / divisor; }
 
 struct FacePoints {
   Spot at[95];
-  const Spot& operator[](int i) const { return at[i]; }
+  const Spot& operator[](int landmark) const { return at[face::landmarks::In95(landmark)]; }
 };
 
 enum class Clamp { kNo, kYes };

@@ -1,4 +1,4 @@
-// The engine's context, shared by its files. "pK" is point K of a face's 95 points (BK_FacePoints95).
+// The engine's context, shared by its files.
 #pragma once
 
 #include "features/facecolor/facecolor.h"

@@ -7,6 +7,8 @@
 namespace facecolor {
 namespace {
 
+using namespace face::landmarks;
+
 constexpr uint8_t kOutlineKey = 128;
 constexpr int kMaxCorners = 19;
 
@@ -35,85 +37,30 @@ Result KeepInside(TMemHandle memory, const Spot jaw[19], float disc, Clamp clamp
   return 0;
 }
 
-// A corner of a cut-out: base + (to - from) * factor / divisor.
-struct Corner {
-  uint8_t base, to, from;
-  int8_t factor, divisor;
-};
-constexpr Corner kCutOuts[] = {
-    // between the brows
-    {24, 24, 24, 0, 1},
-    {63, 63, 63, 0, 1},
-    {74, 74, 74, 0, 1},
-    {29, 29, 29, 0, 1},
-    {},
-    // the upper and the lower nose
-    {63, 63, 63, 0, 1},
-    {64, 64, 64, 0, 1},
-    {65, 72, 65, -1, 2},
-    {72, 72, 65, 1, 2},
-    {73, 73, 73, 0, 1},
-    {74, 74, 74, 0, 1},
-    {},
-    {65, 72, 65, -1, 2},
-    {67, 72, 67, -1, 4},
-    {68, 71, 68, -1, 2},
-    {69, 66, 69, -1, 2},
-    {70, 70, 65, 1, 4},
-    {72, 72, 65, 1, 2},
-    {},
-    // the mouth
-    {67, 72, 67, -1, 4},
-    {75, 81, 75, -1, 24},
-    {86, 76, 86, -1, 8},
-    {85, 77, 85, -1, 8},
-    {84, 78, 84, -1, 8},
-    {83, 79, 83, -1, 8},
-    {82, 80, 82, -1, 8},
-    {81, 81, 75, 1, 24},
-    {70, 70, 65, 1, 4},
-    {},
-    // the eyes: the upper lids move up by the eye's height
-    {39, 39, 45, 1, 8},
-    {40, 40, 50, 1, 1},
-    {41, 41, 49, 1, 1},
-    {42, 42, 48, 1, 1},
-    {43, 43, 47, 1, 1},
-    {44, 44, 46, 1, 1},
-    {45, 45, 39, 1, 2},
-    {46, 46, 44, 1, 2},
-    {47, 47, 43, 1, 4},
-    {48, 48, 42, 1, 6},
-    {49, 49, 41, 1, 4},
-    {50, 50, 40, 1, 2},
-    {},
-    {51, 51, 57, 1, 2},
-    {52, 52, 62, 1, 1},
-    {53, 53, 61, 1, 1},
-    {54, 54, 60, 1, 1},
-    {55, 55, 59, 1, 1},
-    {56, 56, 58, 1, 1},
-    {57, 57, 51, 1, 8},
-    {58, 58, 56, 1, 2},
-    {59, 59, 55, 1, 4},
-    {60, 60, 54, 1, 6},
-    {61, 61, 53, 1, 4},
-    {62, 62, 52, 1, 2},
-    {},
-    // the brows, down to the eyes
-    {19, 24, 19, -1, 2},
-    {39, 45, 39, -1, 8},
-    {45, 45, 39, 1, 8},
-    {24, 24, 19, 1, 2},
-    {21, 21, 27, 2, 1},
-    {},
-    {29, 34, 29, -1, 2},
-    {51, 57, 51, -1, 8},
-    {57, 57, 51, 1, 8},
-    {34, 34, 29, 1, 2},
-    {32, 32, 36, 2, 1},
-    {},
-};
+// The upper lid moves up by the eye's height, the lower one down by less.
+void CutEye(const FacePoints& p, Run eye, int outer_corner, BK_Plane* mask) {
+  constexpr int kDivisors[12] = {2, 1, 1, 1, 1, 1, 2, 2, 4, 6, 4, 2};
+  Spot corners[12];
+  for (int i = 0; i < eye.count; ++i) {
+    const int point = eye[i], other = i % 6 == 0 ? eye[6 - i] : eye.Across(i);
+    corners[i] = Beyond(p[point], p[other], point == outer_corner ? 8 : kDivisors[i]);
+  }
+  Fill(mask, corners, eye.count, 0, Clamp::kYes);
+}
+
+void CutNoseAndMouth(const FacePoints& p, BK_Plane* mask) {
+  const Spot side1 = Beyond(p[kNoseSide1], p[kNoseSide2], 2), side2 = Beyond(p[kNoseSide2], p[kNoseSide1], 2);
+  const Spot foot1 = Beyond(p[kNoseFoot1], p[kNoseSide2], 4), foot2 = Beyond(p[kNoseFoot2], p[kNoseSide1], 4);
+  FillPolygon(mask, {p[kNoseRoot1], p[kNoseBridge1], side1, side2, p[kNoseBridge2], p[kNoseRoot2]}, 0);
+  FillPolygon(
+      mask,
+      {side1, foot1, Beyond(p[kNostril1], p[kNoseWing2], 2), Beyond(p[kNostril2], p[kNoseWing1], 2), foot2, side2}, 0);
+  const auto below = [&](int i) { return Beyond(p[kOuterLips.Across(i)], p[kOuterLips[i]], 8); };
+  FillPolygon(mask,
+              {foot1, Beyond(p[kMouthLeft], p[kMouthRight], 24), below(1), below(2), below(3), below(4), below(5),
+               Beyond(p[kMouthRight], p[kMouthLeft], 24), foot2},
+              0);
+}
 
 }  // namespace
 
@@ -126,32 +73,39 @@ Result FaceColor_JawRegionMask(TMemHandle memory, const FacePoints& points, bool
 }
 
 Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Plane* mask) {
-  Spot jaw[19];
-  for (int i = 0; i < 19; ++i) {
-    const bool end = i < 2 || i > 16;
-    jaw[i] = end ? points[i] : points[i] - (points[i] - points[18 - i]) / 12;
+  constexpr int kLast = In95(kJaw2);
+  Spot jaw[kLast + 1];
+  for (int i = 0; i <= kLast; ++i) {
+    const bool end = i < 2 || i > kLast - 2;
+    jaw[i] = end ? points.at[i] : points.at[i] - (points.at[i] - points.at[kLast - i]) / 12;
   }
   if (const Result result = KeepInside(memory, jaw, 0.5f, Clamp::kYes, mask); result != 0) return result;
-  Spot corners[kMaxCorners];
-  int64_t count = 0;
-  for (const Corner& corner : kCutOuts) {
-    if (corner.divisor == 0) {
-      Fill(mask, corners, count, 0, Clamp::kYes);
-      count = 0;
-      continue;
-    }
-    corners[count++] = points[corner.base] + (points[corner.to] - points[corner.from]) * corner.factor / corner.divisor;
-  }
+  const FacePoints& p = points;
+  FillPolygon(mask, {p[kBrow1Inner], p[kNoseRoot1], p[kNoseRoot2], p[kBrow2Inner]}, 0);
+  CutNoseAndMouth(p, mask);
+  CutEye(p, kEye1, kEye1Outer, mask);
+  CutEye(p, kEye2, kEye2Outer, mask);
+  // The brows, down to the eyes.
+  FillPolygon(mask,
+              {Beyond(p[kBrow1Outer], p[kBrow1Inner], 2), Beyond(p[kEye1Outer], p[kEye1Inner], 8),
+               Beyond(p[kEye1Inner], p[kEye1Outer], 8), Beyond(p[kBrow1Inner], p[kBrow1Outer], 2),
+               p[kBrow1Top] + (p[kBrow1Top] - p[kBrow1Bottom]) * 2},
+              0);
+  FillPolygon(mask,
+              {Beyond(p[kBrow2Inner], p[kBrow2Outer], 2), Beyond(p[kEye2Inner], p[kEye2Outer], 8),
+               Beyond(p[kEye2Outer], p[kEye2Inner], 8), Beyond(p[kBrow2Outer], p[kBrow2Inner], 2),
+               p[kBrow2Top] + (p[kBrow2Top] - p[kBrow2Bottom]) * 2},
+              0);
   return 0;
 }
 
 void GradeRegions(const FacePoints& p, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]) {
-  const Spot brows = Middle(p[24], p[29]), below_nose = Middle(p[68], p[69]);
-  FillPolygon(labels, {p[0], brows + (brows - p[9]) / 2, p[18]}, 16);
-  FillPolygon(labels, {p[63], p[66], below_nose, p[71], p[74]}, 32);
-  FillPolygon(labels, {p[0], p[63], p[75], p[5]}, 96);
-  FillPolygon(labels, {p[74], p[81], p[13], p[18]}, 160);
-  FillPolygon(labels, {p[5], below_nose, p[13], p[9]}, 224);
+  const Spot brows = Middle(p[kBrow1Inner], p[kBrow2Inner]), below_nose = Middle(p[kNostril1], p[kNostril2]);
+  FillPolygon(labels, {p[kJaw1], brows + (brows - p[kChin]) / 2, p[kJaw2]}, 16);
+  FillPolygon(labels, {p[kNoseRoot1], p[kNoseWing1], below_nose, p[kNoseWing2], p[kNoseRoot2]}, 32);
+  FillPolygon(labels, {p[kJaw1], p[kNoseRoot1], p[kMouthLeft], p[kJaw1 + 10]}, 96);
+  FillPolygon(labels, {p[kNoseRoot2], p[kMouthRight], p[kJaw2 - 10], p[kJaw2]}, 160);
+  FillPolygon(labels, {p[kJaw1 + 10], below_nose, p[kJaw2 - 10], p[kChin]}, 224);
   int64_t counts[256] = {};
   for (int64_t y = 0; y < marks.height; ++y) {
     const uint8_t* mark = marks.data + y * marks.pitch;

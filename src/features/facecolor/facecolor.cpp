@@ -4,6 +4,7 @@
 #include <cmath>
 #include <new>
 
+#include "face/landmarks.h"
 #include "features/facecolor/context.h"
 #include "kit/layout.h"
 #include "platform/saturate.h"
@@ -34,7 +35,7 @@ bool TakePoints(const FaceColorPoints& from, BK_FacePoints95* out) {
   constexpr float kFarthest = 100000;
   if (from.points == nullptr || (from.count != 95 && from.count != 122 && from.count != 154)) return false;
   for (int i = 0; i < 95; ++i) {
-    const float* point = from.points[from.count == 95 ? i : i < 19 ? 2 * i : i + 18];
+    const float* point = from.points[from.count == 95 ? i : face::landmarks::From95(i)];
     if (!(std::fabs(point[0]) <= kFarthest && std::fabs(point[1]) <= kFarthest)) return false;
     out->points[i] = {static_cast<int32_t>(point[0]), static_cast<int32_t>(point[1])};
   }

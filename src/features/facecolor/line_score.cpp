@@ -10,6 +10,8 @@
 namespace facecolor {
 namespace {
 
+using namespace face::landmarks;
+
 constexpr int64_t kLineLimit = 75;
 
 int64_t SideOf(Spot u, Spot v, Spot at) {
@@ -20,21 +22,23 @@ int64_t SideOf(Spot u, Spot v, Spot at) {
 class LineFinder {
  public:
   LineFinder(const FacePoints& p, int64_t roll) : roll_(roll) {
-    brow_[0] = p[19];
-    brow_[1] = p[34];
+    brow_[0] = p[kBrow1Outer];
+    brow_[1] = p[kBrow2Outer];
     const auto below = [](Spot lid, Spot from, Spot to) {
       const Spot across = (to - from) * 2;
       return Spot{lid.x - across.y / 5, lid.y + across.x / 5};
     };
-    const Spot first = below(p[48], p[39], p[45]), second = below(p[60], p[51], p[57]);
+    const Spot first = below(p[kEye1Bottom], p[kEye1Outer], p[kEye1Inner]),
+               second = below(p[kEye2Bottom], p[kEye2Inner], p[kEye2Outer]);
     under_eye_[0] = first + (first - second) / 4;
     under_eye_[1] = second + (second - first) / 4;
-    const Spot m1 = Middle(p[65], p[66]), m2 = Middle(p[71], p[72]);
+    const Spot m1 = Middle(p[kNoseSide1], p[kNoseWing1]), m2 = Middle(p[kNoseWing2], p[kNoseSide2]);
     nose_[0] = m1 + (m1 - m2) * 3 / 2;
     nose_[1] = m2 + (m2 - m1) * 3 / 2;
-    mouth_[0] = p[86] + (p[86] - p[82]) / 3;
-    mouth_[1] = p[82] + (p[82] - p[86]) / 3;
-    axis_ = {p[18].x - p[0].x, p[0].y - p[18].y};
+    const Spot lip1 = p[kOuterLips.Across(1)], lip2 = p[kOuterLips.Across(5)];  // lower ones, next to the corners
+    mouth_[0] = Beyond(lip1, lip2, 3);
+    mouth_[1] = Beyond(lip2, lip1, 3);
+    axis_ = {p[kJaw2].x - p[kJaw1].x, p[kJaw1].y - p[kJaw2].y};
   }
 
   // Adds the pixels of the forehead's and of the smile's lines.

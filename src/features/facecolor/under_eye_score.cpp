@@ -7,6 +7,8 @@
 namespace facecolor {
 namespace {
 
+using namespace face::landmarks;
+
 // How much darker the band is than its brightest fifth.
 int64_t FaceColor_DarknessIndex(const corvane::EyeBand& band) {
   uint32_t histogram[256] = {}, total = 0;
@@ -38,10 +40,10 @@ int64_t FaceColor_DarknessIndex(const corvane::EyeBand& band) {
 
 Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out) {
   constexpr corvane::EyeBandShape kShape = {0.15f, 0.5f, 0.7f};
-  const auto middle = [&](int a, int b) {
-    return BK_Point{(points[a].x + points[b].x) / 2, (points[a].y + points[b].y) / 2};
-  };
-  const BK_Point eyes[2][3] = {{points[45], points[48], middle(39, 50)}, {points[51], points[60], middle(57, 58)}};
+  const auto at = [&](int landmark) { return points[In95(landmark)]; };
+  const auto middle = [&](int a, int b) { return BK_Point{(at(a).x + at(b).x) / 2, (at(a).y + at(b).y) / 2}; };
+  const BK_Point eyes[2][3] = {{at(kEye1Inner), at(kEye1Bottom), middle(kEye1Outer, kEye1.Across(1))},
+                               {at(kEye2Inner), at(kEye2Bottom), middle(kEye2Outer, kEye2Outer + 1)}};
   int64_t darkness = 0;
   for (int i = 0; i < 2; ++i) {
     const auto& eye = eyes[i];

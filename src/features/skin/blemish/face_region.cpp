@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <iterator>
 
 #include "kit/fast_math.h"
 #include "kit/mask.h"
@@ -10,6 +11,8 @@
 
 namespace deblemish {
 namespace {
+
+using namespace face::landmarks;
 
 constexpr uint8_t kOutlineKey = 128;
 
@@ -44,6 +47,11 @@ class Painter {
     std::transform(corners.begin(), corners.end(), points, Truncated);
     Polygon(points, static_cast<int64_t>(corners.size()), value);
   }
+  void Polygon(Run outline, uint8_t value) const {
+    BK_Point points[32];
+    for (int i = 0; i < outline.count; ++i) points[i] = Truncated((*this)[outline[i]]);
+    Polygon(points, outline.count, value);
+  }
   // A band along `start` to `end`, as high as `top` to `bottom` and slanted with it.
   void Band(Vec start, Vec end, Vec top, Vec bottom, uint8_t value) const {
     const BK_Point a = Truncated(start), b = Truncated(end), t = Truncated(top), u = Truncated(bottom);
@@ -64,17 +72,17 @@ Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_
   if (!outline) return kErrorNoMemory;
   BK_PlaneFill(outline.get(), 0);
   const Painter p(region, *outline);
-  BK_Point contour[19];
-  for (int i = 0; i < 19; ++i) contour[i] = Truncated(p[2 * i]);
-  p.Polygon(contour, 19, 255);
-  const Vec across = p[36] - p[0], middle = Middle(p[0], p[36]);
+  BK_Point contour[In95(kJaw2) + 1];
+  for (int i = 0; i <= In95(kJaw2); ++i) contour[i] = Truncated(p[From95(i)]);
+  p.Polygon(contour, std::size(contour), 255);
+  const Vec across = p[kJaw2] - p[kJaw1], middle = Middle(p[kJaw1], p[kJaw2]);
   const int64_t radius = SaturatingTruncate<int64_t>(BK_FastSqrt(across.x * across.x + across.y * across.y) / 2.0f);
   BK_FillDisc(outline->data, outline->pitch, outline->width, outline->height, Truncated(middle), radius, 255);
   if (cheeks_only) {
-    const Vec nose = Middle(p[83], p[90]);
-    p.Polygon(contour, 19, 0);
-    p.Polygon({p[0], p[9], p[85], nose, middle}, 255);
-    p.Polygon({middle, nose, p[88], p[27], p[36]}, 255);
+    const Vec nose = Middle(p[kNoseSide1], p[kNoseSide2]);
+    p.Polygon(contour, std::size(contour), 0);
+    p.Polygon({p[kJaw1], p[kJaw1 + 9], p[kNoseFoot1], nose, middle}, 255);
+    p.Polygon({middle, nose, p[kNoseFoot2], p[kJaw2 - 9], p[kJaw2]}, 255);
   }
   marks::ClearWhereZero(*outline, mask);
   return kOk;
@@ -83,24 +91,26 @@ Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_
 // The search stays off nostrils, eyes, brows and mouth.
 void Deblemish_MaskFeatureRegions(const FaceRegion& region, bool wide_eyes, BK_Plane* mask) {
   const Painter p(region, *mask);
-  const Vec tip = Middle(p[86], p[87]), root = Middle(p[83], p[90]);
-  p.Polygon({Beyond(p[83], p[88], 0.25f), Beyond(p[85], p[90], 0.25f), Beyond(tip, root, 0.25f),
-             Beyond(p[88], p[83], 0.25f), Beyond(p[90], p[85], 0.25f)},
+  const Vec tip = Middle(p[kNostril1], p[kNostril2]), root = Middle(p[kNoseSide1], p[kNoseSide2]);
+  p.Polygon({Beyond(p[kNoseSide1], p[kNoseFoot2], 0.25f), Beyond(p[kNoseFoot1], p[kNoseSide2], 0.25f),
+             Beyond(tip, root, 0.25f), Beyond(p[kNoseFoot2], p[kNoseSide1], 0.25f),
+             Beyond(p[kNoseSide2], p[kNoseFoot1], 0.25f)},
             0);
   const float below = wide_eyes ? 1.0f : 0.25f;
-  p.Band(Beyond(p[57], p[63], 0.25f), Beyond(p[63], p[57], 0.125f), Beyond(p[60], p[66], 0.125f),
-         Beyond(p[66], p[60], below), 0);
-  p.Band(Beyond(p[69], p[75], 0.125f), Beyond(p[75], p[69], 0.25f), Beyond(p[72], p[78], 0.125f),
-         Beyond(p[78], p[72], below), 0);
-  p.Band(Beyond(p[37], p[42], 1.0f / 8), Beyond(p[42], p[37], 1.0f / 12), Beyond(p[39], p[45], 0.25f),
-         Beyond(p[45], p[39], 0.5f), 0);
-  p.Band(Beyond(p[47], p[52], 1.0f / 12), Beyond(p[52], p[47], 1.0f / 8), Beyond(p[50], p[54], 0.25f),
-         Beyond(p[54], p[50], 0.5f), 0);
+  p.Band(Beyond(p[kEye1Outer], p[kEye1Inner], 0.25f), Beyond(p[kEye1Inner], p[kEye1Outer], 0.125f),
+         Beyond(p[kEye1Top], p[kEye1Bottom], 0.125f), Beyond(p[kEye1Bottom], p[kEye1Top], below), 0);
+  p.Band(Beyond(p[kEye2Inner], p[kEye2Outer], 0.125f), Beyond(p[kEye2Outer], p[kEye2Inner], 0.25f),
+         Beyond(p[kEye2Top], p[kEye2Bottom], 0.125f), Beyond(p[kEye2Bottom], p[kEye2Top], below), 0);
+  p.Band(Beyond(p[kBrow1Outer], p[kBrow1Inner], 1.0f / 8), Beyond(p[kBrow1Inner], p[kBrow1Outer], 1.0f / 12),
+         Beyond(p[kBrow1Top], p[kBrow1Bottom], 0.25f), Beyond(p[kBrow1Bottom], p[kBrow1Top], 0.5f), 0);
+  p.Band(Beyond(p[kBrow2Inner], p[kBrow2Outer], 1.0f / 12), Beyond(p[kBrow2Outer], p[kBrow2Inner], 1.0f / 8),
+         Beyond(p[kBrow2Top], p[kBrow2Bottom], 0.25f), Beyond(p[kBrow2Bottom], p[kBrow2Top], 0.5f), 0);
   // Arched brows reach out of these straight bands.
-  p.Polygon({p[37], p[38], p[39], p[40], p[41], p[42], p[43], p[44], p[45], p[46]}, 0);
-  p.Polygon({p[47], p[48], p[49], p[50], p[51], p[52], p[53], p[54], p[55], p[56]}, 0);
-  p.Polygon({Beyond(p[93], p[99], 0.125f), Middle(p[95], p[97]) - (p[102] - p[96]) * (1.0f / 6),
-             Beyond(p[99], p[93], 0.125f), Beyond(p[102], p[96], 0.125f)},
+  p.Polygon(kBrow1, 0);
+  p.Polygon(kBrow2, 0);
+  p.Polygon({Beyond(p[kMouthLeft], p[kMouthRight], 0.125f),
+             Middle(p[kLipPeak1], p[kLipPeak2]) - (p[kLowerLipBottom] - p[kUpperLipTop]) * (1.0f / 6),
+             Beyond(p[kMouthRight], p[kMouthLeft], 0.125f), Beyond(p[kLowerLipBottom], p[kUpperLipTop], 0.125f)},
             0);
 }
 
@@ -138,8 +148,10 @@ Result Deblemish_PrepareRegion(TMemHandle memory, const BK_Image& image, const B
   BK_PlaneFill(not_nose, 255);
   const Painter p(*out, *not_nose);
   const float inwards = 1.0f / 6;
-  p.Polygon({p[81] + (p[92] - p[81]) * inwards, p[85] + (p[88] - p[85]) * inwards, p[88] + (p[85] - p[88]) * inwards,
-             p[92] + (p[81] - p[92]) * inwards},
+  p.Polygon({p[kNoseRoot1] + (p[kNoseRoot2] - p[kNoseRoot1]) * inwards,
+             p[kNoseFoot1] + (p[kNoseFoot2] - p[kNoseFoot1]) * inwards,
+             p[kNoseFoot2] + (p[kNoseFoot1] - p[kNoseFoot2]) * inwards,
+             p[kNoseRoot2] + (p[kNoseRoot1] - p[kNoseRoot2]) * inwards},
             0);
   return result;
 }

@@ -2,11 +2,12 @@
 #pragma once
 
 #include "corvane/marks.h"
+#include "face/landmarks.h"
 #include "kit/image.h"
 
 namespace deblemish {
 
-inline constexpr int64_t kLandmarks = 122;
+using face::landmarks::kLandmarks;
 
 struct FaceRegion {
   marks::Area area;             // the part of the picture; all planes below cover it at working size

@@ -15,6 +15,8 @@ using skin::ForPixels;
 namespace deblemish {
 namespace {
 
+using namespace face::landmarks;
+
 BK_Point PointOf(const FaceRegion& region, int i) {
   return {SaturatingTruncate<int32_t>(region.points[i][0]), SaturatingTruncate<int32_t>(region.points[i][1])};
 }
@@ -22,14 +24,15 @@ BK_Point PointOf(const FaceRegion& region, int i) {
 // In quarter turns, from the eyes: 270 degrees when the first one lies above the second.
 int64_t RollOf(const FaceRegion& region) {
   const float(*p)[2] = region.points;
-  const float across = (p[69][0] + p[75][0]) - (p[57][0] + p[63][0]);
-  const float down = (p[69][1] + p[75][1]) - (p[57][1] + p[63][1]);
+  const float across = (p[kEye2Inner][0] + p[kEye2Outer][0]) - (p[kEye1Outer][0] + p[kEye1Inner][0]);
+  const float down = (p[kEye2Inner][1] + p[kEye2Outer][1]) - (p[kEye1Outer][1] + p[kEye1Inner][1]);
   if (std::fabs(down) <= std::fabs(across)) return across > 0 ? 0 : 180;
   return down > 0 ? 270 : 90;
 }
 
 BK_Rect NoseOf(const FaceRegion& region) {
-  const BK_Point corners[4] = {PointOf(region, 63), PointOf(region, 69), PointOf(region, 85), PointOf(region, 88)};
+  const BK_Point corners[4] = {PointOf(region, kEye1Inner), PointOf(region, kEye2Inner), PointOf(region, kNoseFoot1),
+                               PointOf(region, kNoseFoot2)};
   return skin::BoxOf(corners);
 }
 
@@ -126,13 +129,14 @@ void Deblemish_MergeCoarseRegions(marks::Grower* grower, BK_Plane* map, BK_Plane
   });
 }
 
-// In the circle of the chin: drops regions whose brightness is far from that of the skin, and the widest one.
+// In a circle beside the mouth, on side 2: drops regions whose brightness is far from that of the skin, and the widest
+// one.
 Result Deblemish_GrowSpotRegion(TMemHandle memory, const BK_Plane& luma, const FaceRegion& region,
                                 marks::Grower* grower, BK_Plane* map) {
   OwnedPlane circle(memory, map->width, map->height), spots(memory, map->width, map->height);
   if (!circle || !spots) return kErrorNoMemory;
   BK_PlaneFill(circle.get(), 0);
-  const BK_Point a = PointOf(region, 24), b = PointOf(region, 29);
+  const BK_Point a = PointOf(region, kJaw2 - 12), b = PointOf(region, kJaw2 - 7);
   const float x = static_cast<float>((a.x + b.x) / 2) + 0.8f * static_cast<float>(b.y - a.y);
   const float y = static_cast<float>((a.y + b.y) / 2) - 0.8f * static_cast<float>(b.x - a.x);
   const BK_Point top = {SaturatingTruncate<int32_t>(std::clamp(x, 0.0f, static_cast<float>(map->width - 1))),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "face/landmarks.h"
 #include "platform/saturate.h"
 
 namespace depouch {
@@ -12,8 +13,9 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
   const auto at = [&](int i) -> BK_Point {
     return {SaturatingTruncate<int32_t>(set.points[i][0]), SaturatingTruncate<int32_t>(set.points[i][1])};
   };
-  *out = {{{true, at(57), at(63), at(66), {at(0), at(2), at(4)}},
-           {false, at(69), at(75), at(78), {at(32), at(34), at(36)}}}};
+  using namespace face::landmarks;
+  *out = {{{true, at(kEye1Outer), at(kEye1Inner), at(kEye1Bottom), {at(kJaw1), at(kJaw1 + 2), at(kJaw1 + 4)}},
+           {false, at(kEye2Inner), at(kEye2Outer), at(kEye2Bottom), {at(kJaw2 - 4), at(kJaw2 - 2), at(kJaw2)}}}};
   const int32_t* rect = context.face_rects[face];
   // Rectangles begin close above the eyes: the upper one of a tilted face reaches out a little.
   const int64_t margin = (int64_t{rect[2]} - rect[0]) / 8;

@@ -4,12 +4,13 @@
 #include <cstdint>
 
 #include "corvane/corvane.h"
+#include "face/landmarks.h"
 
 namespace depouch {
 
-inline constexpr int64_t kLandmarks = 122;
+using face::landmarks::kLandmarks;
 
-// Points in picture pixels. `start` and `end` are the corners (57, 63 or 69, 75), `lid` the middle of the lower lid.
+// Points in picture pixels. `start` and `end` are the corners, `lid` the middle of the lower lid.
 struct Eye {
   bool first;
   BK_Point start, end, lid;

@@ -1,6 +1,7 @@
 #include "features/skin/shine/anti_shine.h"
 
 #include "corvane/open_pictures.h"
+#include "face/landmarks.h"
 #include "features/skin/face_masks.h"
 #include "features/skin/shine/highlights.h"
 #include "platform/outcome.h"
@@ -8,7 +9,7 @@
 namespace {
 
 constexpr VersionInfo kVersion = {0, 3, 1, 3, "AntiShine 3.1.0.3", "2026", "Belvista shine removal"};
-constexpr int64_t kLandmarks = 122;
+using face::landmarks::kLandmarks;
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 
 #include "corvane/luma_view.h"
 #include "corvane/marks.h"
+#include "face/landmarks.h"
 #include "features/skin/pixels.h"
 #include "kit/mask.h"
 #include "kit/pyramid.h"
@@ -18,6 +19,8 @@ using skin::ForPixels;
 
 namespace shine {
 namespace {
+
+using namespace face::landmarks;
 
 // Labels. Regions in work count up from kBright in steps of 2.
 constexpr uint8_t kNoSkin = 0, kTouching = 64, kSkin = 128, kDone = 198, kBright = 200, kLastSplit = 253;
@@ -236,12 +239,12 @@ bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmark
     return {(SaturatingTruncate<int32_t>(landmarks[i][0]) - left) >> face->shift,
             (SaturatingTruncate<int32_t>(landmarks[i][1]) - top) >> face->shift};
   };
-  const BK_Point mouth[4] = {point(93), point(96), point(99), point(102)};
+  const BK_Point mouth[4] = {point(kMouthLeft), point(kUpperLipTop), point(kMouthRight), point(kLowerLipBottom)};
   CutMouth(mouth, labels);
-  for (const int first : {57, 69}) {  // eyes shine as well
-    BK_Point eye[12];
-    for (int i = 0; i < 12; ++i) eye[i] = point(first + i);
-    if (*result == kOk) *result = BK_FillPolygonMask(face->memory, labels, eye, 12, kNoSkin);
+  for (const Run outline : {kEye1, kEye2}) {  // eyes shine as well
+    BK_Point eye[kEye1.count];
+    for (int i = 0; i < outline.count; ++i) eye[i] = point(outline[i]);
+    if (*result == kOk) *result = BK_FillPolygonMask(face->memory, labels, eye, outline.count, kNoSkin);
   }
   return *result == kOk;
 }

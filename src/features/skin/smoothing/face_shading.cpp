@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "face/landmarks.h"
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "kit/fast_math.h"
@@ -14,7 +15,7 @@ using skin::ForPixels;
 namespace skin_soften {
 namespace {
 
-constexpr int64_t kLandmarks = 122;
+using namespace face::landmarks;
 
 struct Vec3 {
   float x, y, z;
@@ -129,9 +130,9 @@ void SkinSoften_MaskMaxBlend(const MkMask& mask, int32_t scale, BK_Plane* out) {
 Result CutNose(TMemHandle memory, const Points& p, BK_Plane* mask) {
   float outline[14][2];
   const auto copy = [&](int i, int point) { std::copy_n(p[point], 2, outline[i]); };
-  copy(0, 42);
-  for (int i = 0; i < 12; ++i) copy(i + 1, 81 + i);
-  copy(13, 47);
+  copy(0, kBrow1Inner);
+  for (int i = 0; i < kNose.count; ++i) copy(i + 1, kNose[i]);
+  copy(13, kBrow2Inner);
   for (const auto& [a, b] : {std::pair{1, 12}, {2, 11}, {3, 10}})
     for (int axis = 0; axis < 2; ++axis) {
       const float step = 0.45f * (outline[b][axis] - outline[a][axis]);
@@ -157,9 +158,9 @@ Result AddFeatures(CorvaneContext* context, const Points& p, const BK_Plane& cov
   BK_PlaneCopy(&covered_by_mesh, covered.get());
   Points wide;
   std::copy_n(&p[0][0], 2 * kLandmarks, &wide[0][0]);
-  SkinSoften_ScalePoints(&wide[57], 1.5f);
-  SkinSoften_ScalePoints(&wide[69], 1.5f);
-  SkinSoften_ScalePoints(&wide[93], 1.1f);
+  SkinSoften_ScalePoints(&wide[kEye1.first], 1.5f);
+  SkinSoften_ScalePoints(&wide[kEye2.first], 1.5f);
+  SkinSoften_ScalePoints(&wide[kOuterLips.first], 1.1f);
   const BK_LandmarkSet set = {wide, kLandmarks};
   MkMask eyes[2] = {}, mouth = {};
   Result result = BK_GetEyeMasks(context->makeup, &set, &eyes[0], &eyes[1]);
@@ -169,8 +170,8 @@ Result AddFeatures(CorvaneContext* context, const Points& p, const BK_Plane& cov
   if (result != kOk) return result;
 
   // A little larger than the mesh, seen from the middle of eyes and nose.
-  const float x0 = (p[63][0] + p[69][0] + p[85][0] + p[88][0]) / 4 + 0.5f;
-  const float y0 = (p[63][1] + p[69][1] + p[85][1] + p[88][1]) / 4 + 0.5f;
+  const float x0 = (p[kEye1Inner][0] + p[kEye2Inner][0] + p[kNoseFoot1][0] + p[kNoseFoot2][0]) / 4 + 0.5f;
+  const float y0 = (p[kEye1Inner][1] + p[kEye2Inner][1] + p[kNoseFoot1][1] + p[kNoseFoot2][1]) / 4 + 0.5f;
   const auto inwards = [](float centre, int32_t v, int64_t limit) {
     const float moved = centre + (static_cast<float>(v) - centre) * 1.05f + 0.5f;
     return std::clamp<int64_t>(SaturatingTruncate<int64_t>(moved), 0, limit - 1);

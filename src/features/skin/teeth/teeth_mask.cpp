@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvane/landmark_masks.h"
+#include "face/landmarks.h"
 #include "features/skin/pixels.h"
 #include "kit/box_mean.h"
 #include "kit/convert.h"
@@ -16,8 +17,9 @@ using skin::ForPixels;
 namespace teeth {
 namespace {
 
-constexpr int kOuterLips[] = {93, 96, 99, 102};
-constexpr int kInnerLips[] = {105, 106, 107, 108, 109, 110, 111, 112};
+using namespace face::landmarks;
+
+constexpr int kLipEnds[] = {kMouthLeft, kUpperLipTop, kMouthRight, kLowerLipBottom};
 
 BK_Point PointOf(const float (*landmarks)[2], int i) {
   return {SaturatingTruncate<int32_t>(landmarks[i][0]), SaturatingTruncate<int32_t>(landmarks[i][1])};
@@ -55,13 +57,13 @@ Result FillRatios(TMemHandle memory, const BK_Image& image, const BK_Rect& crop,
 
 // The open mouth, drawn by the inner lips. Large ones get a soft rim.
 Result DrawMouth(TMemHandle memory, const float (*landmarks)[2], const BK_Rect& crop, int32_t factor, BK_Plane* mouth) {
-  BK_Point points[8];
-  for (int i = 0; i < 8; ++i) {
+  BK_Point points[kInnerLips.count];
+  for (int i = 0; i < kInnerLips.count; ++i) {
     const BK_Point p = PointOf(landmarks, kInnerLips[i]);
     points[i] = {(p.x - crop.left) / factor, (p.y - crop.top) / factor};
   }
   BK_PlaneFill(mouth, 0);
-  Result result = BK_FillPolygonMask(memory, mouth, points, 8, 255);
+  Result result = BK_FillPolygonMask(memory, mouth, points, kInnerLips.count, 255);
   if (result != kOk || std::min(mouth->width, mouth->height) * factor <= 500) return result;
   const BK_Rect box = skin::BoxOfMask(*mouth);
   const int32_t side = std::min(box.right - box.left, box.bottom - box.top);
@@ -105,7 +107,7 @@ int32_t ToothThreshold(const BK_Plane& ratio, const BK_Plane& mouth) {
 Result TeethWhiten_BuildMask(TMemHandle memory, const BK_Image& image, const int32_t face[4],
                              const float (*landmarks)[2], TeethMask* out) {
   BK_Point lips[4];
-  for (int i = 0; i < 4; ++i) lips[i] = PointOf(landmarks, kOuterLips[i]);
+  for (int i = 0; i < 4; ++i) lips[i] = PointOf(landmarks, kLipEnds[i]);
   BK_Rect box = skin::BoxOf(lips);
   const BK_Rect crop = out->crop = CropAround(image, face, box);
   if (BK_RectIsEmpty(crop)) return kOk;

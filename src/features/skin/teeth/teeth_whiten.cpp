@@ -1,13 +1,14 @@
 #include "features/skin/teeth/teeth_whiten.h"
 
 #include "corvane/open_pictures.h"
+#include "face/landmarks.h"
 #include "features/skin/teeth/teeth_mask.h"
 #include "platform/outcome.h"
 
 namespace {
 
 constexpr VersionInfo kVersion = {0, 3, 1, 9, "TeethWhiten 3.1.0.9", "2026", "Belvista teeth whitening"};
-constexpr int64_t kLandmarks = 122;
+using face::landmarks::kLandmarks;
 
 }  // namespace
 
