@@ -8,8 +8,8 @@
 BK_Image BK_ImageFromEngineDesc(const EngineImage* image) {
   if (image == nullptr) return {};
   BK_Image out = *image;
-  const kit::Layout* layout = kit::LayoutOfEngineNumber(static_cast<int32_t>(image->format));
-  if (layout != nullptr) out.format = layout->code;
+  const pixels::Layout* layout = pixels::LayoutOfEngine(static_cast<int32_t>(image->format));
+  if (layout != nullptr) out.format = layout->kit;
   return out;
 }
 

@@ -55,7 +55,7 @@ Result marks::SampleLuma(const BK_Image& image, const Area& area, bool nearest, 
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr || !pixels.layout->yuv) return kErrorUnsupportedFormat;
   const kit::Component& luma = pixels.layout->component[0];
   const int64_t step = luma.bytes / luma.period;
-  if (!pixels.layout->planar && pixels.layout->code != BK_FMT_YUYV) return kErrorUnsupportedFormat;
+  if (!pixels.layout->planar && pixels.layout->kit != BK_FMT_YUYV) return kErrorUnsupportedFormat;
   const uint8_t* const source =
       pixels.plane[0] + area.box.top * pixels.pitch[0] + area.box.left * step + luma.offset[0];
   for (int64_t y = 0; y < out->height; ++y) {

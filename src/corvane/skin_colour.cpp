@@ -25,7 +25,7 @@ struct Components {
 bool FindComponents(const kit::Pixels& pixels, Components* out) {
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return false;
   const kit::Layout& layout = *pixels.layout;
-  if (!layout.yuv || layout.chroma_x != 1 || (layout.chroma_y != 1 && layout.code != BK_FMT_YUYV)) return false;
+  if (!layout.yuv || layout.chroma_x != 1 || (layout.chroma_y != 1 && layout.kit != BK_FMT_YUYV)) return false;
   const auto start = [&](int i) { return pixels.plane[layout.component[i].plane] + layout.component[i].offset[0]; };
   const kit::Component &luma = layout.component[0], &chroma = layout.component[1];
   *out = {start(0),

@@ -7,6 +7,7 @@
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "pixels/formats.h"
 #include "platform/log.h"
 #include "platform/outcome.h"
 
@@ -14,27 +15,18 @@ namespace {
 
 constexpr char kLogTag[] = "Corvane";
 
-struct FormatPair {
-  uint32_t kit;
-  int32_t component;
-  bool by_faces, by_colour;
-};
-constexpr FormatPair kFormats[] = {
-    {BK_FMT_NV21, kSkinMaskNv21, true, true},   {BK_FMT_NV12, kSkinMaskNv12, true, true},
-    {BK_FMT_I420, kSkinMaskI420, true, true},   {BK_FMT_NV16, kSkinMaskNv16, true, true},
-    {BK_FMT_YUYV, kSkinMaskYuyv, true, true},   {BK_FMT_I422, kSkinMaskI422, true, false},
-    {BK_FMT_YUV, kSkinMaskYuv444, false, true},
-};
+// What the component finds skin in, around faces and by colour.
+constexpr uint32_t kByFaces[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_NV16, BK_FMT_YUYV, BK_FMT_I422};
+constexpr uint32_t kByColour[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_NV16, BK_FMT_YUYV, BK_FMT_YUV};
 
 // The picture as the skin-mask component takes it.
-Result ToComponent(const BK_Image& image, bool FormatPair::*accepted, SkinMaskImage* out) {
+Result ToComponent(const BK_Image& image, const uint32_t (&accepted)[6], SkinMaskImage* out) {
   BK_Image frame = image;
   if (const Result result = BK_NormalizeImage(&frame); result != 0) return result;
-  const auto* pair = std::find_if(std::begin(kFormats), std::end(kFormats),
-                                  [&](const FormatPair& p) { return p.kit == image.format && p.*accepted; });
-  if (pair == std::end(kFormats)) return kErrorUnsupportedFormat;
+  if (std::find(std::begin(accepted), std::end(accepted), image.format) == std::end(accepted))
+    return kErrorUnsupportedFormat;
   *out = {};
-  out->format = pair->component;
+  out->format = pixels::LayoutOfKit(image.format)->skin_mask;
   out->width = frame.width;
   out->height = frame.height;
   if (frame.plane[0] == nullptr) {  // packed
@@ -260,7 +252,7 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
     frame.height = image->height;
     return SkinMask_ProcessVideo(handle, &frame, &nobody, &none);
   }
-  if (const Result result = ToComponent(*image, &FormatPair::by_faces, &frame); result != 0) return result;
+  if (const Result result = ToComponent(*image, kByFaces, &frame); result != 0) return result;
 
   MemBlock<SkinMaskPointSet> sets;
   if (points != nullptr && count > 0) {
@@ -293,7 +285,7 @@ Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_
                            SkinMaskContext* still) {
   if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
   SkinMaskImage frame;
-  if (const Result result = ToComponent(*image, &FormatPair::by_colour, &frame); result != 0) return result;
+  if (const Result result = ToComponent(*image, kByColour, &frame); result != 0) return result;
   SkinMaskPlane plane = ToComponent(*mask);
   Result result;
   if (handle != nullptr) {

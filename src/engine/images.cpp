@@ -1,24 +1,17 @@
+#include <algorithm>
+#include <iterator>
+
 #include "engine/engine.h"
+#include "pixels/formats.h"
 
 namespace {
 
-struct FormatRow {
-  uint32_t caller;
-  uint32_t engine;
-  uint32_t makeup;
-  bool planar;
-};
-
-constexpr FormatRow kFormats[] = {
-    {0x201, 14, 0x201, false}, {0x501, 2, 0x23, false}, {0x506, 1, 0x123, false},
-    {0x601, 5, 0x423, true},   {0x603, 6, 0x523, true}, {0x604, 10, 0xB23, true},
-    {0x801, 3, 0x223, true},   {0x802, 4, 0x323, true}, {0x803, 9, 0xA23, true},
-};
-
-const FormatRow* Find(uint32_t caller) {
-  for (const FormatRow& row : kFormats)
-    if (row.caller == caller) return &row;
-  return nullptr;
+// The layout of a format that the engine works on; null for others.
+const pixels::Layout* Find(uint32_t format) {
+  constexpr uint32_t kFormats[] = {BELVISTA_BGR888, BELVISTA_YUYV, kFormatYvyuTurned, BELVISTA_I420, BELVISTA_I422,
+                                   BELVISTA_I444,   BELVISTA_NV12, BELVISTA_NV21,     kFormatNv16};
+  const bool known = std::find(std::begin(kFormats), std::end(kFormats), format) != std::end(kFormats);
+  return known ? pixels::LayoutOfCaller(format) : nullptr;
 }
 
 }  // namespace
@@ -27,19 +20,19 @@ EngineImage Nimbrel_ConvertImage(const ImageDesc* image) {
   EngineImage out = {};
   out.width = image->width;
   out.height = image->height;
-  const FormatRow* row = Find(image->format);
-  if (row == nullptr) return out;
-  out.format = row->engine;
-  for (int i = 0; i < (row->planar ? 4 : 1); ++i) {
+  const pixels::Layout* layout = Find(image->format);
+  if (layout == nullptr) return out;
+  out.format = static_cast<uint32_t>(layout->engine);
+  for (int i = 0; i < (layout->planar ? 4 : 1); ++i) {
     out.pitch[i] = image->pitch[i];
-    (row->planar ? out.plane[i] : out.buffer) = image->plane[i];
+    (layout->planar ? out.plane[i] : out.buffer) = image->plane[i];
   }
   return out;
 }
 
 ImageDesc Nimbrel_ToMakeupImage(const ImageDesc* image) {
   ImageDesc out = *image;
-  const FormatRow* row = Find(image->format);
-  if (row != nullptr) out.format = row->makeup;
+  const pixels::Layout* layout = Find(image->format);
+  if (layout != nullptr && layout->yuv) out.format = layout->makeup;
   return out;
 }

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "kit/layout.h"
+#include "pixels/view.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -52,8 +52,8 @@ uint8_t* At(const MkImage& image, const Format& format, int plane, int64_t x, in
   return image.plane[plane] + (before.rows * image.pitch[plane] + before.samples) * format.bytes;
 }
 
-kit::Pixels PixelsOf(const MkImage& image) {
-  return kit::PixelsOf(kit::LayoutOfMakeupCode(image.format), image.width, image.height, image.plane, image.pitch);
+pixels::View PixelsOf(const MkImage& image) {
+  return pixels::ViewOf(pixels::LayoutOfMkImage(image.format), image.width, image.height, image.plane, image.pitch);
 }
 
 // What is drawn on: one look-up of the format for many pixels.
@@ -63,21 +63,11 @@ class Canvas {
   void Fill(int64_t left, int64_t top, int64_t right, int64_t bottom, uint32_t colour) const {
     for (int64_t y = std::max<int64_t>(top, 0); y < std::min(bottom, pixels_.height); ++y)
       for (int64_t x = std::max<int64_t>(left, 0); x < std::min(right, pixels_.width); ++x)
-        kit::WritePixel(pixels_, x, y, colour);
+        pixels::WritePixel(pixels_, x, y, colour);
   }
 
  private:
-  kit::Pixels pixels_;
-};
-
-// Formats of the application in the makeup engine's numbering.
-struct CodeRow {
-  uint32_t caller, makeup;
-};
-constexpr CodeRow kCodes[] = {
-    {0x105, 0x1600013},  {0x201, 0x700013},   {0x204, 0x600013},   {0x401, 0x200013},   {0x501, 0x21200013},
-    {0x502, 0x25200013}, {0x503, 0x22200013}, {0x601, 0x50200013}, {0x603, 0x30200013}, {0x604, 0x10200013},
-    {0x701, 0x10100011}, {0x801, 0x51200013}, {0x802, 0x52200013}, {0x803, 0x36200013}, {0xB03, 0x23200013},
+  pixels::View pixels_;
 };
 
 // One output sample of a smaller plane from its block of the source.
@@ -202,8 +192,8 @@ Result Nimbrel_FillMkImage(MkImage* image, uint32_t value) {
 
 uint32_t Nimbrel_GetMkPixel(const MkImage* image, int64_t x, int64_t y) {
   if (x < 0 || y < 0 || x >= image->width || y >= image->height) return 0;
-  const kit::Pixels pixels = PixelsOf(*image);
-  const uint32_t value = kit::ReadPixel(pixels, x, y);
+  const pixels::View pixels = PixelsOf(*image);
+  const uint32_t value = pixels::ReadPixel(pixels, x, y);
   return pixels.layout != nullptr && pixels.layout->components == 1 ? value | 0x8080 : value;
 }
 
@@ -261,8 +251,8 @@ Result Nimbrel_DrawLine(MkImage* image, const int32_t from[2], const int32_t to[
 
 int64_t Nimbrel_DrawLandmarks(const EngineContext* engine, const ImageDesc* image, int64_t half_thickness) {
   MkImage canvas = *image;
-  for (const CodeRow& row : kCodes)
-    if (row.caller == image->format) canvas.format = row.makeup;
+  const pixels::Layout* layout = pixels::LayoutOfCaller(image->format);
+  if (layout != nullptr && layout->mk_image != 0) canvas.format = layout->mk_image;
   for (int face = 0; face < engine->face_count; ++face) {
     const EngineLandmarks& points = engine->tracked_landmarks[face];
     for (int i = 0; half_thickness >= 0 && i < points.count; ++i) {
@@ -301,16 +291,15 @@ void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t so
 }
 
 void Nimbrel_ResizeMkImage(const MkImage* source, MkImage* destination, uint32_t mode) {
-  constexpr uint32_t kGrey = 0x10100011, kYuyv = 0x21200013, kBgr = 0x700013;
   const int64_t sw = source->width, sh = source->height, dw = destination->width, dh = destination->height;
   if (sw < 1 || sh < 1 || dw < 1 || dh < 1) return;
   const auto both = [&](uint32_t format) { return source->format == format && destination->format == format; };
-  if (both(kGrey))
+  if (both(MK_FMT_GREY))
     return Nimbrel_ResizePlane(source->plane[0], source->pitch[0], sw, sh, destination->plane[0], destination->pitch[0],
                                dw, dh, mode);
   if (dw > sw || dh > sh) return Enlarge(*source, destination);
-  if (mode == 3 && both(kBgr)) return;
-  const bool stepped = mode == 0 && both(kYuyv);  // in steps of 1/65536 pixel, which falls a little short
+  if (mode == 3 && both(MK_FMT_PACKED7)) return;
+  const bool stepped = mode == 0 && both(MK_FMT_YUYV);  // in steps of 1/65536 pixel, which falls a little short
   for (int64_t y = 0; y < dh; ++y)
     for (int64_t x = 0; x < dw; ++x) {
       const int64_t left = stepped ? x * ((sw << 16) / dw) >> 16 : x * sw / dw;

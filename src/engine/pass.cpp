@@ -129,17 +129,16 @@ class Walker {
 
 // The formats that the pass copies by itself.
 bool CanCopy(uint32_t format) {
-  constexpr uint32_t kFormats[] = {0x501, 0x506, 0x601, 0x603, 0x604, 0x801, 0x802, 0x803};
+  constexpr uint32_t kFormats[] = {BELVISTA_YUYV, kFormatYvyuTurned, BELVISTA_I420, BELVISTA_I422,
+                                   BELVISTA_I444, BELVISTA_NV12,     BELVISTA_NV21, kFormatNv16};
   return std::find(std::begin(kFormats), std::end(kFormats), format) != std::end(kFormats);
 }
 
 Result CopySource(const ImageDesc& source, const ImageDesc& destination) {
   if (std::equal(source.plane, source.plane + 4, destination.plane)) return 0;
   if (!CanCopy(source.format)) return kErrorUnsupportedFormat;
-  ImageDesc from = source, to = destination;
-  if (from.format == 0x506) from.format = to.format = BELVISTA_YUYV;  // the same rows
-  if (!imgconv::IsComplete(from) || !imgconv::IsComplete(to)) return kErrorInvalidArgument;
-  imgconv::CopyRows(from, to);
+  if (!imgconv::IsComplete(source) || !imgconv::IsComplete(destination)) return kErrorInvalidArgument;
+  imgconv::CopyRows(source, destination);
   return 0;
 }
 

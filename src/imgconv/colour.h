@@ -65,28 +65,6 @@ inline void PixelToChroma(Rgb p, uint8_t* u, uint8_t* v) {
   }
 }
 
-// Bytes of a pixel, and where its colours stand; the 16-bit words are handled apart.
-struct OrderBytes {
-  int size, r, g, b, a;  // a: -1 without alpha
-};
-
-constexpr OrderBytes BytesOf(Order order) {
-  switch (order) {
-    case Order::kBgr:
-      return {3, 2, 1, 0, -1};
-    case Order::kRgb:
-      return {3, 0, 1, 2, -1};
-    case Order::kBgra:
-      return {4, 2, 1, 0, 3};
-    case Order::kArgb:
-      return {4, 1, 2, 3, 0};
-    case Order::kRgba:
-      return {4, 0, 1, 2, 3};
-    default:
-      return {2, 0, 0, 0, -1};
-  }
-}
-
 constexpr bool IsWord(Order order) { return BytesOf(order).size == 2; }
 
 template <Order order>

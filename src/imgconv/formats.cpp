@@ -4,101 +4,37 @@
 #include <cstring>
 #include <utility>
 
-#include "imgconv/layout.h"
+#include "pixels/formats.h"
 #include "platform/result.h"
 
 namespace imgconv {
 namespace {
 
-constexpr Layout Rgb(uint32_t code, uint8_t number, uint8_t bytes, Order order) {
-  return {code, number, Family::kRgb, bytes, 0, 0, false, false, order};
-}
-constexpr Layout Packed(uint32_t code, uint8_t number, bool v_first, bool chroma_first) {
-  return {code, number, Family::kPacked422, 2, 1, 0, v_first, chroma_first, {}};
-}
-constexpr Layout Planar(uint32_t code, uint8_t number, uint8_t right, uint8_t down, bool v_first = false) {
-  return {code, number, Family::kPlanar, 1, right, down, v_first, false, {}};
-}
-constexpr Layout Pairs(uint32_t code, uint8_t number, uint8_t right, uint8_t down, bool v_first) {
-  return {code, number, Family::kSemiPlanar, 1, right, down, v_first, false, {}};
-}
-constexpr Layout Plain(uint32_t code, uint8_t number, uint8_t bytes) {
-  return {code, number, Family::kCopyOnly, bytes, 0, 0, false, false, {}};
-}
+using pixels::Family;
+using pixels::Layout;
 
-constexpr Layout kLayouts[] = {
-    Rgb(BELVISTA_BGR888, 130, 3, Order::kBgr),
-    Rgb(BELVISTA_RGB888, 131, 3, Order::kRgb),
-    Rgb(BELVISTA_BGRA8888, 128, 4, Order::kBgra),
-    Rgb(BELVISTA_ARGB8888, 129, 4, Order::kArgb),
-    Rgb(BELVISTA_RGBA8888, 148, 4, Order::kRgba),
-    Rgb(BELVISTA_BGR565, 132, 2, Order::kBlueHigh),
-    Rgb(BELVISTA_RGB565, 133, 2, Order::kRedHigh),
-    {kFormatYuvPacked, 0, Family::kPacked444, 3, 0, 0, false, false, {}},
-    Packed(BELVISTA_YUYV, 5, false, false),
-    Packed(kFormatYvyu, 0, true, false),
-    Packed(kFormatUyvy, 0, false, true),
-    Packed(kFormatVyuy, 0, true, true),
-    Planar(BELVISTA_I420, 3, 1, 1),
-    Planar(BELVISTA_I440, 7, 0, 1),
-    Planar(BELVISTA_I422, 6, 1, 0),
-    Planar(BELVISTA_I444, 8, 0, 0),
-    Planar(BELVISTA_YV12, 4, 1, 1, true),
-    Planar(kFormatYvu444, 0, 0, 0, true),
-    Pairs(BELVISTA_NV12, 2, 1, 1, false),
-    Pairs(BELVISTA_NV21, 1, 1, 1, true),
-    Pairs(kFormatNv16, 0, 1, 0, false),
-    Pairs(BELVISTA_QUARTER_CHROMA, 9, 2, 2, true),
-    Plain(BELVISTA_GREY, 134, 1),
-    Plain(0xc02, 135, 2),
-    Plain(0xd09, 144, 2),
-    Plain(0xd0a, 145, 2),
-    Plain(0xd0b, 146, 2),
-    Plain(0xd0c, 147, 2),
-    Plain(0xe81, 150, 2),
-    // Known by number, but without a rule for buffers.
-    Plain(0xd01, 136, 0),
-    Plain(0xd02, 137, 0),
-    Plain(0xd03, 138, 0),
-    Plain(0xd04, 139, 0),
-    Plain(0xd05, 140, 0),
-    Plain(0xd06, 141, 0),
-    Plain(0xd07, 142, 0),
-    Plain(0xd08, 143, 0),
-    Plain(0xe01, 149, 0),
-};
-
+// Null for formats without a rule for buffers, too.
 const Layout* ByNumber(int32_t number) {
-  for (const Layout& layout : kLayouts)
-    if (number != 0 && layout.number == number) return layout.pixel_bytes != 0 ? &layout : nullptr;
-  return nullptr;
-}
-
-int Planes(const Layout& layout) {
-  if (layout.pixel_bytes == 0) return 0;
-  return layout.family == Family::kPlanar ? 3 : layout.family == Family::kSemiPlanar ? 2 : 1;
+  const Layout* layout = pixels::LayoutOfConversion(number);
+  return layout != nullptr && layout->planes != 0 ? layout : nullptr;
 }
 
 // Rows of a plane as buffers count them: 0x805 keeps a chroma plane of half the height.
 int64_t RowsOfPlane(const Layout& layout, int32_t height, int plane) {
-  return plane == 0 ? height : height >> std::min<int>(layout.down, 1);
-}
-
-int64_t RowBytes(const Layout& layout, int32_t width, int plane) {
-  if (plane == 0) return int64_t{width} * layout.pixel_bytes;
-  return layout.family == Family::kSemiPlanar ? width : width >> layout.right;
+  return plane == 0 ? height : height >> std::min<int>(layout.chroma_y, 1);
 }
 
 // Bytes and rows that the samples of width x height pixels take up.
 PlaneSize SamplesIn(const Layout& layout, int32_t width, int32_t height, int plane) {
-  if (plane == 0) return {int64_t{width} * layout.pixel_bytes, height};
-  return {int64_t{width >> layout.right} * (layout.family == Family::kSemiPlanar ? 2 : 1), height >> layout.down};
+  if (plane == 0) return {int64_t{width} * layout.PixelBytes(), height};
+  return {int64_t{width >> layout.chroma_x} * (layout.family == Family::kSemiPlanar ? 2 : 1),
+          height >> layout.chroma_y};
 }
 
 // The byte count of one picture; the planes start behind each other.
 int64_t SplitBuffer(const Layout& layout, int32_t height, const int32_t pitch[3], int64_t start[4]) {
   int64_t size = 0;
-  for (int p = 0; p < Planes(layout); ++p) {
+  for (int p = 0; p < layout.planes; ++p) {
     start[p] = size;
     size += pitch[p] * RowsOfPlane(layout, height, p);
   }
@@ -107,21 +43,15 @@ int64_t SplitBuffer(const Layout& layout, int32_t height, const int32_t pitch[3]
 
 }  // namespace
 
-const Layout* FindLayout(uint32_t code) {
-  for (const Layout& layout : kLayouts)
-    if (layout.code == code) return &layout;
-  return nullptr;
-}
-
 int PlaneCount(uint32_t format) {
-  const Layout* layout = FindLayout(format);
-  return layout != nullptr ? Planes(*layout) : 0;
+  const Layout* layout = pixels::LayoutOfCaller(format);
+  return layout != nullptr ? layout->planes : 0;
 }
 
 PlaneSize PayloadOf(uint32_t format, int32_t width, int32_t height, int plane) {
-  const Layout* layout = FindLayout(format);
-  if (layout == nullptr || plane < 0 || plane >= Planes(*layout)) return {};
-  return {RowBytes(*layout, width, plane), RowsOfPlane(*layout, height, plane)};
+  const Layout* layout = pixels::LayoutOfCaller(format);
+  if (layout == nullptr || plane < 0 || plane >= layout->planes) return {};
+  return {RowBytes(*layout, plane, width), RowsOfPlane(*layout, height, plane)};
 }
 
 bool IsComplete(const ImageDesc& picture) {
@@ -151,17 +81,17 @@ void CopyRows(const ImageDesc& source, const ImageDesc& destination) {
 }
 
 PlaneSize SamplesOf(uint32_t format, int32_t width, int32_t height, int plane) {
-  const Layout* layout = FindLayout(format);
-  return layout == nullptr || plane < 0 || plane >= Planes(*layout) ? PlaneSize{}
-                                                                    : SamplesIn(*layout, width, height, plane);
+  const Layout* layout = pixels::LayoutOfCaller(format);
+  return layout == nullptr || plane < 0 || plane >= layout->planes ? PlaneSize{}
+                                                                   : SamplesIn(*layout, width, height, plane);
 }
 
 ImageDesc PartOf(const ImageDesc& picture, int32_t x, int32_t y, int32_t width, int32_t height) {
   ImageDesc part = picture;
   part.width = width;
   part.height = height;
-  const Layout* layout = FindLayout(picture.format);
-  for (int p = 0; layout != nullptr && p < Planes(*layout); ++p) {
+  const Layout* layout = pixels::LayoutOfCaller(picture.format);
+  for (int p = 0; layout != nullptr && p < layout->planes; ++p) {
     const PlaneSize before = SamplesIn(*layout, x, y, p);
     if (part.plane[p] != nullptr) part.plane[p] += before.rows * picture.pitch[p] + before.row_bytes;
   }
@@ -191,8 +121,7 @@ MemBlock<uint8_t> MakeWorkPicture(TMemHandle memory, int32_t width, int32_t heig
 }  // namespace imgconv
 
 using imgconv::ByNumber;
-using imgconv::Layout;
-using imgconv::Planes;
+using pixels::Layout;
 
 ImageDesc CVT_EvenPart(const ImageDesc& picture) {
   const int32_t mask = picture.format == BELVISTA_QUARTER_CHROMA ? ~3 : ~1;
@@ -203,8 +132,8 @@ ImageDesc CVT_EvenPart(const ImageDesc& picture) {
 }
 
 int32_t Belvista_MapFormat(uint32_t code) {
-  const Layout* layout = imgconv::FindLayout(code);
-  return layout != nullptr ? layout->number : 0;
+  const Layout* layout = pixels::LayoutOfCaller(code);
+  return layout != nullptr ? layout->conversion : 0;
 }
 
 int32_t Belvista_FormatBufferSize(int32_t, int32_t height, int32_t number, const int32_t pitch[3]) {
@@ -220,8 +149,8 @@ void Belvista_DefaultPitches(int32_t width, int32_t number, int32_t pitch[3], in
   if (layout == nullptr || align < 0) return;
   // RGB, grey and one more code have their sample size in the format.
   const bool fixed = number >= 128 && (number <= 135 || number == 148);
-  for (int p = 0; p < Planes(*layout); ++p) {
-    int64_t bytes = imgconv::RowBytes(*layout, width, p) * (fixed ? 1 : bytes_per_sample);
+  for (int p = 0; p < layout->planes; ++p) {
+    int64_t bytes = pixels::RowBytes(*layout, p, width) * (fixed ? 1 : bytes_per_sample);
     if (align > 0) bytes = (bytes + align - 1) / align * align;
     pitch[p] = bytes == static_cast<int32_t>(bytes) ? static_cast<int32_t>(bytes) : 0;
   }
@@ -235,7 +164,7 @@ int32_t Belvista_SplitPlanes(int32_t, int32_t height, int32_t number, uint8_t* b
   if (layout == nullptr) return kPublicCannotProcess;
   int64_t start[4];
   imgconv::SplitBuffer(*layout, height, pitch, start);
-  for (int p = 0; p < Planes(*layout); ++p) plane[p] = base + start[p];
+  for (int p = 0; p < layout->planes; ++p) plane[p] = base + start[p];
   return kOk;
 }
 

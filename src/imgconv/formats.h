@@ -1,21 +1,14 @@
-// The one table of pixel formats, and what follows from it alone: sizes, planes, checks, views and copies.
+// What follows from a caller's format alone: sizes, planes, checks, views and copies.
 //
-// Two ways to number the formats meet here. A picture carries a code (BelvistaPixelFormat and the few below); the
-// conversion number of that code chooses the rule for buffers (Belvista_MapFormat).
+// Two ways to number the formats meet here. A picture carries a caller's code; the conversion number of that code
+// chooses the rule for buffers (Belvista_MapFormat).
 #pragma once
 
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "pixels/codes.h"
 #include "platform/memory.h"
-
-// Codes that the conversion library knows beside the public ones.
-inline constexpr uint32_t kFormatYuvPacked = 0x401;  // bytes Y, U, V a pixel
-inline constexpr uint32_t kFormatYvyu = 0x502;       // packed 4:2:2, bytes Y, V, Y, U
-inline constexpr uint32_t kFormatUyvy = 0x503;       // packed 4:2:2, bytes U, Y, V, Y
-inline constexpr uint32_t kFormatVyuy = 0x504;       // packed 4:2:2, bytes V, Y, U, Y
-inline constexpr uint32_t kFormatYvu444 = 0x608;     // planes Y, V, U, full chroma
-inline constexpr uint32_t kFormatNv16 = 0x803;       // plane Y, then pairs U, V for every row
 
 // A format's number for the functions below; 0 for an unknown code.
 int32_t Belvista_MapFormat(uint32_t code);

@@ -22,9 +22,10 @@ class Merger {
   Merger(const Pair& pair, const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
          const ImageDesc& destination)
       : pair_(pair),
-        add_to_rgb_(pair.kind == Kind::kToRgb
-                        ? FindToRgbRows(static_cast<ToRgbForm>(pair.form), FindLayout(pair.to)->order).add_change
-                        : nullptr),
+        add_to_rgb_(
+            pair.kind == Kind::kToRgb
+                ? FindToRgbRows(static_cast<ToRgbForm>(pair.form), pixels::LayoutOfCaller(pair.to)->order).add_change
+                : nullptr),
         source_(source),
         before_(before),
         after_(after),

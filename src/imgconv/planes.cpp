@@ -28,10 +28,10 @@ uint8_t* At(const ImageDesc& picture, int plane, int64_t row, int64_t byte) {
 Room RoomIn(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x,
             Scratch* scratch) {
   Room room = {scratch->y, scratch->u, scratch->v};
-  if (layout.pixel_bytes == 1) room.y = At(picture, 0, row, x);
-  if (layout.family == Family::kPlanar && layout.right == 1 && chroma_row >= 0) {
-    room.u = At(picture, layout.v_first ? 2 : 1, chroma_row, x / 2);
-    room.v = At(picture, layout.v_first ? 1 : 2, chroma_row, x / 2);
+  if (layout.PixelBytes() == 1) room.y = At(picture, 0, row, x);
+  if (layout.family == Family::kPlanar && layout.chroma_x == 1 && chroma_row >= 0) {
+    room.u = At(picture, layout.VFirst() ? 2 : 1, chroma_row, x / 2);
+    room.v = At(picture, layout.VFirst() ? 1 : 2, chroma_row, x / 2);
   }
   return room;
 }
@@ -40,15 +40,15 @@ YuvRow Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t
             const Room& room, Scratch* scratch) {
   const int64_t pairs = pixels / 2;
   const bool chroma = chroma_row >= 0;
-  uint8_t *const first = layout.v_first ? room.v : room.u, *const second = layout.v_first ? room.u : room.v;
+  uint8_t *const first = layout.VFirst() ? room.v : room.u, *const second = layout.VFirst() ? room.u : room.v;
   const YuvRow moved = {room.y, room.u, room.v};
-  const uint8_t* packed = At(picture, 0, row, x * layout.pixel_bytes);
+  const uint8_t* packed = At(picture, 0, row, x * layout.PixelBytes());
   switch (layout.family) {
     case Family::kPlanar: {
       if (!chroma) return {packed, nullptr, nullptr};
-      const uint8_t* one = At(picture, 1, chroma_row, x >> layout.right);
-      const uint8_t* two = At(picture, 2, chroma_row, x >> layout.right);
-      if (layout.right == 1) return layout.v_first ? YuvRow{packed, two, one} : YuvRow{packed, one, two};
+      const uint8_t* one = At(picture, 1, chroma_row, x >> layout.chroma_x);
+      const uint8_t* two = At(picture, 2, chroma_row, x >> layout.chroma_x);
+      if (layout.chroma_x == 1) return layout.VFirst() ? YuvRow{packed, two, one} : YuvRow{packed, one, two};
       SplitPairs(one, first, scratch->pairs, pairs);  // even columns only
       SplitPairs(two, second, scratch->pairs, pairs);
       return {packed, room.u, room.v};
@@ -58,7 +58,7 @@ YuvRow Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t
       SplitPairs(At(picture, 1, chroma_row, x), first, second, pairs);
       return {packed, room.u, room.v};
     case Family::kPacked422:
-      SplitPairs(packed, layout.chroma_first ? scratch->pairs : room.y, layout.chroma_first ? room.y : scratch->pairs,
+      SplitPairs(packed, layout.ChromaFirst() ? scratch->pairs : room.y, layout.ChromaFirst() ? room.y : scratch->pairs,
                  pixels);
       if (chroma) SplitPairs(scratch->pairs, first, second, pairs);
       return moved;
@@ -75,14 +75,14 @@ YuvRow Read(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t
 void Write(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t chroma_row, int64_t x, int64_t pixels,
            const YuvRow& samples, Scratch* scratch) {
   const int64_t pairs = (pixels + 1) / 2;
-  const uint8_t *first = layout.v_first ? samples.v : samples.u, *second = layout.v_first ? samples.u : samples.v;
-  uint8_t* packed = At(picture, 0, row, x * layout.pixel_bytes);
+  const uint8_t *first = layout.VFirst() ? samples.v : samples.u, *second = layout.VFirst() ? samples.u : samples.v;
+  uint8_t* packed = At(picture, 0, row, x * layout.PixelBytes());
   const auto copy = [](uint8_t* to, const uint8_t* from, int64_t count) {
     if (to != from) std::memcpy(to, from, static_cast<size_t>(count));
   };
   if (layout.family == Family::kPacked422) {
     JoinPairs(first, second, scratch->pairs, pairs);
-    JoinPairs(layout.chroma_first ? scratch->pairs : samples.y, layout.chroma_first ? samples.y : scratch->pairs,
+    JoinPairs(layout.ChromaFirst() ? scratch->pairs : samples.y, layout.ChromaFirst() ? samples.y : scratch->pairs,
               packed, pixels);
     return;
   }
@@ -98,7 +98,7 @@ void Write(const Layout& layout, const ImageDesc& picture, int64_t row, int64_t 
   if (chroma_row < 0) return;
   if (layout.family == Family::kSemiPlanar) {
     JoinPairs(first, second, At(picture, 1, chroma_row, x), pairs);
-  } else if (layout.right == 1) {
+  } else if (layout.chroma_x == 1) {
     copy(At(picture, 1, chroma_row, x / 2), first, pairs);
     copy(At(picture, 2, chroma_row, x / 2), second, pairs);
   } else {  // both columns of the pair get its sample
@@ -118,7 +118,8 @@ void ToFullChroma(const ImageDesc& source, const ImageDesc& destination) {
 }
 
 void RepackRows(const Pair& pair, const ImageDesc& source, const ImageDesc& destination) {
-  const RepackRow repack = FindRepackRow(FindLayout(pair.from)->order, FindLayout(pair.to)->order);
+  const RepackRow repack =
+      FindRepackRow(pixels::LayoutOfCaller(pair.from)->order, pixels::LayoutOfCaller(pair.to)->order);
   for (int64_t y = 0; y < destination.height; ++y)
     repack(At(source, 0, y, 0), At(destination, 0, y, 0), destination.width, 255);
 }
@@ -134,12 +135,12 @@ Extent ExtentOf(const Pair& pair, const ImageDesc& destination) {
 
 // Where luma row y finds its chroma.
 int64_t ChromaRowFor(const Pair& pair, const Layout& from, const ImageDesc& destination, int64_t y) {
-  if (from.down == 1) return std::min(y / 2, destination.height / int64_t{2} - 1);
+  if (from.chroma_y == 1) return std::min(y / 2, destination.height / int64_t{2} - 1);
   return pair.row_pairs ? y & ~int64_t{1} : y;
 }
 
 void RowsToRgb(const Pair& pair, const ImageDesc& source, const ImageDesc& destination, uint8_t alpha) {
-  const Layout &from = *FindLayout(pair.from), &to = *FindLayout(pair.to);
+  const Layout &from = *pixels::LayoutOfCaller(pair.from), &to = *pixels::LayoutOfCaller(pair.to);
   const auto to_rgb = FindToRgbRows(static_cast<ToRgbForm>(pair.form), to.order).convert;
   const Extent all = ExtentOf(pair, destination);
   Scratch scratch;
@@ -149,14 +150,14 @@ void RowsToRgb(const Pair& pair, const ImageDesc& source, const ImageDesc& desti
     for (int64_t x = 0; x < all.width; x += kPiece) {
       const int64_t pixels = std::min(kPiece, all.width - x);
       const YuvRow samples = Read(from, source, y, chroma_row, x, pixels, room, &scratch);
-      to_rgb(samples, At(destination, 0, y, x * to.pixel_bytes), pixels, alpha);
+      to_rgb(samples, At(destination, 0, y, x * to.PixelBytes()), pixels, alpha);
     }
   }
 }
 
 // From RGB or another YUV format.
 void RowsToYuv(const Pair& pair, const ImageDesc& source, const ImageDesc& destination) {
-  const Layout &from = *FindLayout(pair.from), &to = *FindLayout(pair.to);
+  const Layout &from = *pixels::LayoutOfCaller(pair.from), &to = *pixels::LayoutOfCaller(pair.to);
   const auto form = static_cast<ToYuvForm>(pair.form);
   const ToYuvRow to_yuv = pair.kind == Kind::kToYuv ? FindToYuvRow(form, from.order) : nullptr;
   const Extent all = ExtentOf(pair, destination);
@@ -164,13 +165,13 @@ void RowsToYuv(const Pair& pair, const ImageDesc& source, const ImageDesc& desti
   const int64_t chroma_rows = to_yuv != nullptr ? (all.height + 1) / 2 : destination.height / 2;
   const int64_t single = form == ToYuvForm::kFloat ? (all.width - 1) / 8 * 8 : 0;
   // Between formats with a luma plane of their own that plane goes in one piece.
-  const bool has_luma = to_yuv == nullptr && from.pixel_bytes == 1 && to.pixel_bytes == 1;
+  const bool has_luma = to_yuv == nullptr && from.PixelBytes() == 1 && to.PixelBytes() == 1;
   if (has_luma)
     CopyPlane(source.plane[0], source.pitch[0], destination.plane[0], destination.pitch[0], {all.width, all.height});
   Scratch scratch;
   for (int64_t y = 0; y < all.height; ++y) {
-    int64_t write_row = to.down == 1 ? y / 2 : y;
-    if (to.down == 1 && (y % 2 != 0 || write_row >= chroma_rows)) write_row = -1;  // no chroma on this row
+    int64_t write_row = to.chroma_y == 1 ? y / 2 : y;
+    if (to.chroma_y == 1 && (y % 2 != 0 || write_row >= chroma_rows)) write_row = -1;  // no chroma on this row
     if (has_luma && write_row < 0) continue;
     const bool chroma = write_row >= 0;
     const int64_t read_row = chroma ? ChromaRowFor(pair, from, destination, y) : -1;
@@ -179,7 +180,7 @@ void RowsToYuv(const Pair& pair, const ImageDesc& source, const ImageDesc& desti
       const Room room = RoomIn(to, destination, y, write_row, x, &scratch);
       YuvRow samples = {room.y, room.u, room.v};
       if (to_yuv != nullptr) {
-        to_yuv(At(source, 0, y, x * from.pixel_bytes), room.y, chroma ? room.u : nullptr, chroma ? room.v : nullptr,
+        to_yuv(At(source, 0, y, x * from.PixelBytes()), room.y, chroma ? room.u : nullptr, chroma ? room.v : nullptr,
                pixels, std::clamp<int64_t>(single - x, 0, pixels));
       } else {
         samples = Read(from, source, y, read_row, x, pixels, room, &scratch);

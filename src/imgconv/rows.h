@@ -4,9 +4,15 @@
 
 #include <cstdint>
 
-#include "imgconv/layout.h"
+#include "pixels/formats.h"
 
 namespace imgconv {
+
+using pixels::BytesOf;
+using pixels::Family;
+using pixels::Layout;
+using pixels::Order;
+using pixels::OrderBytes;
 
 // How YUV becomes RGB. Each form is full-range BT.601; they differ in rounding, and sister formats differ in the form.
 enum class ToRgbForm : uint8_t {

@@ -130,7 +130,7 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
   if (image == nullptr || grey == nullptr) return kErrorInvalidArgument;
   const kit::Pixels pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
-  const uint32_t code = pixels.layout->code;
+  const uint32_t code = pixels.layout->kit;
   const bool copied = code == BK_FMT_YUV || code == BK_FMT_YUYV, viewed = Is420(*pixels.layout);
   if (!copied && !viewed && code != BK_FMT_GREY) return kErrorUnsupportedFormat;
   if (direction != 1) {
@@ -163,7 +163,7 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
   if (image == nullptr || u == nullptr || v == nullptr) return kErrorInvalidArgument;
   const kit::Pixels pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
-  const bool halved = pixels.layout->code == BK_FMT_YUYV;  // has twice the buffers' rows
+  const bool halved = pixels.layout->kit == BK_FMT_YUYV;  // has twice the buffers' rows
   if (!halved && !Is420(*pixels.layout)) return kErrorUnsupportedFormat;
   const BK_Margins margin = margins != nullptr ? *margins : BK_Margins{0, 0, 0, 0};
   const int64_t left = std::max(margin.left / 2, 0), top = std::max(margin.top / 2, 0);

@@ -184,7 +184,7 @@ Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination) {
     return 0;
   }
   const Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
-  if (from.layout == nullptr || to.layout == nullptr || !IsPair(from.layout->code, to.layout->code))
+  if (from.layout == nullptr || to.layout == nullptr || !IsPair(from.layout->kit, to.layout->kit))
     return kErrorUnsupportedFormat;
   if (to.layout->components == 1) {
     ConvertToGrey(from, to);

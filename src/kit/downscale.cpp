@@ -30,7 +30,7 @@ bool IsAveraged(uint32_t source, uint32_t destination) {
 
 // Into BK_FMT_YUV.
 void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t step_y) {
-  const bool averaged = IsAveraged(from.layout->code, to.layout->code);
+  const bool averaged = IsAveraged(from.layout->kit, to.layout->kit);
   const bool colours = !from.layout->yuv;
   uint8_t samples[kStrip];
   for (int64_t y = 0; y < to.height; ++y)
@@ -119,7 +119,7 @@ void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t fa
   if (from.layout == nullptr || to.layout == nullptr) return;
   to.width = std::min(to.width, from.width / factor_x);
   to.height = std::min(to.height, from.height / factor_y);
-  const uint32_t source_code = from.layout->code, destination_code = to.layout->code;
+  const uint32_t source_code = from.layout->kit, destination_code = to.layout->kit;
   if (source_code == BK_FMT_YUYV && destination_code == BK_FMT_YUYV) {
     if (factor_x == 1 && factor_y == 1) {
       BK_CopyImage(source, destination);

@@ -41,7 +41,7 @@ Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64
                               int64_t height) {
   if (image == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const kit::Pixels pixels = kit::PixelsOf(*image);
-  if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->code == BK_FMT_YUV)
+  if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->kit == BK_FMT_YUV)
     return kErrorUnsupportedFormat;
   if (width < 1 || height < 1) return 0;
   PickNearest(pixels.plane[0], pixels.pitch[0], pixels.layout->component[0], (pixels.width << 16) / width,

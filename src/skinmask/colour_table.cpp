@@ -7,7 +7,6 @@
 namespace {
 
 using skinmask::FormatSet;
-using skinmask::Frame;
 using skinmask::Sampler;
 
 // How much skin a colour looks: 16 steps of Y, 128 of U and of V.
@@ -19,12 +18,12 @@ uint8_t SkinOf(const uint8_t* table, uint8_t y, uint8_t u, uint8_t v) {
   return table[(y >> 4) << 14 | (u >> 1) << 7 | v >> 1];
 }
 
-void LookUp(const Frame& frame, const Sampler& sampler, const int32_t* luma, const SkinMaskPlane& mask) {
+void LookUp(const pixels::View& frame, const Sampler& sampler, const int32_t* luma, const SkinMaskPlane& mask) {
   const uint8_t* const table = SkinColorLut();
   const int32_t* const chroma = luma + mask.width;
-  const bool every_pixel = frame.chroma_width == frame.width;  // has chroma of its own
+  const bool every_pixel = skinmask::ChromaWidth(frame) == frame.width;  // has chroma of its own
   // An odd last row or column has no chroma and repeats its neighbour.
-  const int32_t rows = frame.chroma_height < frame.height ? mask.height & ~1 : mask.height;
+  const int32_t rows = skinmask::ChromaHeight(frame) < frame.height ? mask.height & ~1 : mask.height;
   for (int32_t y = 0; y < rows; ++y) {
     const Sampler::Row from = sampler.RowAt(y);
     uint8_t* to = mask.data + int64_t{y} * mask.pitch;
@@ -49,7 +48,7 @@ void LookUp(const Frame& frame, const Sampler& sampler, const int32_t* luma, con
 
 Result MaskByColour(SkinMaskContext* context, const SkinMaskImage* image, FormatSet formats, SkinMaskPlane* mask) {
   if (image == nullptr || mask == nullptr) return kSkinMaskNullPointer;
-  Frame frame;
+  pixels::View frame;
   Result result = skinmask::OpenFrame(image, formats, &frame);
   if (result != 0) return result;
   if (mask->data != nullptr) {

@@ -33,7 +33,7 @@ void SkinMask_Destroy(SkinMaskContext* context) {
 
 namespace skinmask {
 
-Result CheckMask(const Frame& frame, const SkinMaskPlane& mask, bool exact_pitch) {
+Result CheckMask(const pixels::View& frame, const SkinMaskPlane& mask, bool exact_pitch) {
   if (mask.width < 1 || mask.height < 1) return kSkinMaskWrongMask;
   if (frame.width / mask.width != frame.height / mask.height) return kSkinMaskWrongMask;
   const bool fits = exact_pitch ? mask.pitch == BK_Align4(mask.width) : mask.pitch >= mask.width;

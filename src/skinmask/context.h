@@ -17,7 +17,7 @@ struct SkinMaskContext {
 namespace skinmask {
 
 // kSkinMaskWrongMask unless the mask has the frame's size, or that divided by one whole number.
-Result CheckMask(const Frame& frame, const SkinMaskPlane& mask, bool exact_pitch);
+Result CheckMask(const pixels::View& frame, const SkinMaskPlane& mask, bool exact_pitch);
 // Gives the caller a cleared mask that stays the context's.
 Result LendMask(SkinMaskContext* context, int64_t width, int64_t height, SkinMaskPlane* mask);
 // For faces whose widest has `face_width` pixels: at most 70 of them in the mask.

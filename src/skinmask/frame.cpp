@@ -7,85 +7,48 @@
 #include "platform/saturate.h"
 
 namespace skinmask {
-namespace {
 
-// Where the bytes of a format's components lie.
-struct Place {
-  int8_t plane, offset, step;
-};
-struct FormatRow {
-  int32_t format;
-  Place y, u, v;
-  bool half_width, half_height;
-};
-constexpr FormatRow kFormats[] = {
-    {kSkinMaskYuyv, {0, 0, 2}, {0, 1, 4}, {0, 3, 4}, true, false},
-    {kSkinMaskNv21, {0, 0, 1}, {1, 1, 2}, {1, 0, 2}, true, true},
-    {kSkinMaskNv12, {0, 0, 1}, {1, 0, 2}, {1, 1, 2}, true, true},
-    {kSkinMaskI420, {0, 0, 1}, {1, 0, 1}, {2, 0, 1}, true, true},
-    {kSkinMaskNv16, {0, 0, 1}, {1, 0, 2}, {1, 1, 2}, true, false},
-    {kSkinMaskI422, {0, 0, 1}, {1, 0, 1}, {2, 0, 1}, true, false},
-    {kSkinMaskYuv444, {0, 0, 3}, {0, 1, 3}, {0, 2, 3}, false, false},
-};
-
-}  // namespace
-
-Result OpenFrame(const SkinMaskImage* image, FormatSet formats, Frame* frame) {
+Result OpenFrame(const SkinMaskImage* image, FormatSet formats, pixels::View* frame) {
   if (image == nullptr) return kSkinMaskNullPointer;
-  const auto* row = std::find_if(std::begin(kFormats), std::end(kFormats),
-                                 [image](const FormatRow& r) { return r.format == image->format; });
-  if (row == std::end(kFormats)) return kSkinMaskUnsupportedFormat;
-  if (row->format == kSkinMaskYuv444 && formats == FormatSet::kFrames) return kSkinMaskUnsupportedFormat;
-  if (image->width < (row->half_width ? 2 : 1) || image->height < (row->half_height ? 2 : 1)) {
-    return kSkinMaskInvalidParameter;
-  }
-  const auto samples = [image](const Place& place) -> Samples {
-    return {image->plane[place.plane] + place.offset, image->pitch[place.plane], place.step};
-  };
-  for (const Place& place : {row->y, row->u, row->v}) {
-    if (image->plane[place.plane] == nullptr) return kSkinMaskNullPointer;
-  }
-  *frame = {samples(row->y),
-            samples(row->u),
-            samples(row->v),
-            image->width,
-            image->height,
-            row->half_width ? image->width / 2 : image->width,
-            row->half_height ? image->height / 2 : image->height,
-            row->u.plane == 0};
-  return 0;
+  const pixels::Layout* layout = pixels::LayoutOfSkinMask(image->format);
+  if (layout == nullptr || !layout->yuv) return kSkinMaskUnsupportedFormat;
+  if (image->format == kSkinMaskYuv444 && formats == FormatSet::kFrames) return kSkinMaskUnsupportedFormat;
+  if (image->width >> layout->chroma_x < 1 || image->height >> layout->chroma_y < 1) return kSkinMaskInvalidParameter;
+  *frame = pixels::ViewOf(layout, image->width, image->height, image->plane, image->pitch);
+  return frame->layout != nullptr ? 0 : kSkinMaskNullPointer;
 }
 
 int64_t Axis::At(int64_t i) const { return std::clamp<int64_t>(origin + ((start + i * step) >> shift), 0, size - 1); }
 
-Sampler::Sampler(const Frame& frame, int64_t width, int64_t height) : frame_(frame), width_(width), height_(height) {
+Sampler::Sampler(const pixels::View& frame, int64_t width, int64_t height)
+    : frame_(frame), part_(frame.Parts()), width_(width), height_(height) {
   const auto axis = [&frame](int64_t from, int64_t to, int64_t size) -> Axis {
-    return frame.packed ? Axis{0, 0, (from << 16) / to, 16, size} : Axis{0, 128, from * 256 / to, 8, size};
+    return IsPacked(frame) ? Axis{0, 0, (from << 16) / to, 16, size} : Axis{0, 128, from * 256 / to, 8, size};
   };
   luma_x_ = axis(frame.width, width, frame.width);
   luma_y_ = axis(frame.height, height, frame.height);
-  chroma_x_ = axis(frame.width, width, frame.chroma_width);
-  chroma_y_ = axis(frame.height, height, frame.chroma_height);
+  chroma_x_ = axis(frame.width, width, ChromaWidth(frame));
+  chroma_y_ = axis(frame.height, height, ChromaHeight(frame));
 }
 
-Sampler::Sampler(const Frame& frame, BK_Point corner, float scale, int64_t width, int64_t height)
-    : frame_(frame), width_(width), height_(height) {
+Sampler::Sampler(const pixels::View& frame, BK_Point corner, float scale, int64_t width, int64_t height)
+    : frame_(frame), part_(frame.Parts()), width_(width), height_(height) {
   const auto step = SaturatingTruncate<int32_t>(scale * 256);
-  const int right_shift = frame.chroma_width < frame.width, down_shift = frame.chroma_height < frame.height;
+  const int right_shift = ChromaWidth(frame) < frame.width, down_shift = ChromaHeight(frame) < frame.height;
   luma_x_ = {corner.x, 128, step, 8, frame.width};
   luma_y_ = {corner.y, 128, step, 8, frame.height};
-  chroma_x_ = {corner.x >> right_shift, 128, step, 8, frame.chroma_width};
-  chroma_y_ = {corner.y >> down_shift, 128, step, 8, frame.chroma_height};
+  chroma_x_ = {corner.x >> right_shift, 128, step, 8, ChromaWidth(frame)};
+  chroma_y_ = {corner.y >> down_shift, 128, step, 8, ChromaHeight(frame)};
 }
 
-Sampler::Sampler(const Frame& frame, const BK_Rect& part, float scale)
+Sampler::Sampler(const pixels::View& frame, const BK_Rect& part, float scale)
     : Sampler(frame, BK_Point{part.left, part.top}, scale, 0, 0) {
   const auto size = [scale](int64_t pixels) {
     return std::max<int64_t>(SaturatingTruncate<int32_t>(static_cast<float>(pixels) / scale), 0);
   };
   width_ = size(int64_t{part.right} - part.left);
   height_ = size(int64_t{part.bottom} - part.top);
-  if (!frame.packed) return;
+  if (!IsPacked(frame)) return;
   // Packed pixels are spread over exactly the part that lies inside the frame.
   const int64_t left = std::clamp<int64_t>(part.left, 0, frame.width - 1);
   const int64_t top = std::clamp<int64_t>(part.top, 0, frame.height - 1);
@@ -98,20 +61,20 @@ Sampler::Sampler(const Frame& frame, const BK_Rect& part, float scale)
 }
 
 void Sampler::FindColumns(int32_t* offsets) const {
-  for (int64_t x = 0; x < width_; ++x) offsets[x] = static_cast<int32_t>(luma_x_.At(x) * frame_.y.step);
+  for (int64_t x = 0; x < width_; ++x) offsets[x] = static_cast<int32_t>(luma_x_.At(x) * part_[0].step);
   for (int64_t pair = 0; pair < (width_ + 1) / 2; ++pair) {
     // Packed pixels bring the chroma of the pair's second pixel.
-    const int64_t column =
-        frame_.packed ? std::min<int64_t>(luma_x_.At(2 * pair + 1) / 2, frame_.chroma_width - 1) : chroma_x_.At(pair);
-    offsets[width_ + pair] = static_cast<int32_t>(column * frame_.u.step);
+    const int64_t column = IsPacked(frame_) ? std::min<int64_t>(luma_x_.At(2 * pair + 1) / 2, ChromaWidth(frame_) - 1)
+                                            : chroma_x_.At(pair);
+    offsets[width_ + pair] = static_cast<int32_t>(column * part_[1].step);
   }
 }
 
 Sampler::Row Sampler::RowAt(int64_t y) const {
   // A frame with chroma for every row brings it with the row.
-  const int64_t chroma = frame_.chroma_height == frame_.height ? luma_y_.At(y) : chroma_y_.At(y / 2);
-  return {frame_.y.data + luma_y_.At(y) * frame_.y.pitch, frame_.u.data + chroma * frame_.u.pitch,
-          frame_.v.data + chroma * frame_.v.pitch};
+  const int64_t chroma = ChromaHeight(frame_) == frame_.height ? luma_y_.At(y) : chroma_y_.At(y / 2);
+  return {part_[0].data + luma_y_.At(y) * part_[0].pitch, part_[1].data + chroma * part_[1].pitch,
+          part_[2].data + chroma * part_[2].pitch};
 }
 
 FacePicture::FacePicture(TMemHandle memory, const Sampler& sampler)

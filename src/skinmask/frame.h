@@ -1,28 +1,23 @@
 // The caller's picture in any of its formats, and smaller pictures taken out of it.
 #pragma once
 
+#include <array>
+
 #include "kit/image.h"
+#include "pixels/view.h"
 #include "skinmask/skinmask.h"
 
 namespace skinmask {
 
-// One component of a frame.
-struct Samples {
-  const uint8_t* data;
-  int64_t pitch;
-  int32_t step;  // bytes from one sample to the next
-};
-
-struct Frame {
-  Samples y, u, v;
-  int32_t width, height;
-  int32_t chroma_width, chroma_height;
-  bool packed;  // one plane: chroma follows its pixel when the frame is sampled
-};
-
 enum class FormatSet : uint8_t { kFrames, kFramesAndYuv444 };
 // kSkinMaskNullPointer, kSkinMaskUnsupportedFormat, or kSkinMaskInvalidParameter for a frame without pixels.
-Result OpenFrame(const SkinMaskImage* image, FormatSet formats, Frame* frame);
+Result OpenFrame(const SkinMaskImage* image, FormatSet formats, pixels::View* frame);
+
+// In one plane: chroma then follows its pixel when the frame is sampled.
+inline bool IsPacked(const pixels::View& frame) { return frame.layout->planes == 1; }
+// Whole chroma samples of a frame.
+inline int64_t ChromaWidth(const pixels::View& frame) { return frame.width >> frame.layout->chroma_x; }
+inline int64_t ChromaHeight(const pixels::View& frame) { return frame.height >> frame.layout->chroma_y; }
 
 // Which source sample belongs to which of the picture's: (start + i * step) >> shift from `origin` on, inside the
 // frame.
@@ -35,11 +30,11 @@ struct Axis {
 class Sampler {
  public:
   // The whole frame at width x height.
-  Sampler(const Frame& frame, int64_t width, int64_t height);
+  Sampler(const pixels::View& frame, int64_t width, int64_t height);
   // Every `scale`-th pixel from the corner on. An even corner keeps luma and chroma together.
-  Sampler(const Frame& frame, BK_Point corner, float scale, int64_t width, int64_t height);
+  Sampler(const pixels::View& frame, BK_Point corner, float scale, int64_t width, int64_t height);
   // The same over a part of the frame. A side may come out as 0.
-  Sampler(const Frame& frame, const BK_Rect& part, float scale);
+  Sampler(const pixels::View& frame, const BK_Rect& part, float scale);
   int64_t width() const { return width_; }
   int64_t height() const { return height_; }
 
@@ -52,7 +47,8 @@ class Sampler {
   Row RowAt(int64_t y) const;
 
  private:
-  const Frame& frame_;
+  const pixels::View& frame_;
+  std::array<pixels::Samples, 3> part_;  // Y, U, V
   int64_t width_, height_;
   Axis luma_x_, luma_y_, chroma_x_, chroma_y_;
 };

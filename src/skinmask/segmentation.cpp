@@ -41,7 +41,7 @@ Result ResizeSemiPlanar(TMemHandle memory, const ImageDesc& source, ImageDesc* b
 
 Result ShrinkYuyv(TMemHandle memory, const ImageDesc& source, ImageDesc* bgr) {
   const SkinMaskImage image = {kSkinMaskYuyv, source.width, source.height, {source.plane[0]}, {source.pitch[0]}};
-  skinmask::Frame frame;
+  pixels::View frame;
   if (skinmask::OpenFrame(&image, skinmask::FormatSet::kFrames, &frame) != 0) return kErrorInvalidArgument;
   const skinmask::Sampler sampler(frame, kSide, kSide);
   MemBlock<int32_t> columns(memory, sampler.ColumnCount());

@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "pixels/codes.h"
 #include "platform/memory.h"
 #include "platform/result.h"
 
@@ -26,17 +27,6 @@ inline constexpr Result kSkinMaskWrongMask = -4009;  // the caller's mask does n
 
 struct SkinMaskContext;  // serves one stream; keeps the state that smooths masks from frame to frame
 struct SkinSegHandle;    // the segmentation network
-
-enum SkinMaskFormat : int32_t {
-  kSkinMaskBgr = 16,     // bytes B, G, R; the component's own working images only
-  kSkinMaskYuv444 = 18,  // bytes Y, U, V; colour table on still images only
-  kSkinMaskYuyv = 33,    // bytes Y0, U, Y1, V
-  kSkinMaskNv21 = 48,    // 4:2:0, pairs V, U
-  kSkinMaskNv12 = 49,    // 4:2:0, pairs U, V
-  kSkinMaskI420 = 50,    // 4:2:0, three planes
-  kSkinMaskNv16 = 64,    // 4:2:2, pairs U, V
-  kSkinMaskI422 = 65,    // 4:2:2, three planes; not by colour from this kit
-};
 
 struct SkinMaskImage {
   int32_t format;  // SkinMaskFormat

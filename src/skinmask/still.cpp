@@ -20,7 +20,7 @@ struct FaceSkin {
   Result result = 0;
 };
 
-FaceSkin FindSkinOf(TMemHandle memory, const Frame& frame, const SkinMaskFace& face, float mask_scale) {
+FaceSkin FindSkinOf(TMemHandle memory, const pixels::View& frame, const SkinMaskFace& face, float mask_scale) {
   FaceSkin skin;
   const int64_t size = FaceSize(face);
   if (size < 1) return skin;
@@ -68,7 +68,8 @@ void Merge(const FaceSkin& skin, float mask_scale, SkinMaskPlane* to) {
 }
 
 // Lets the mask's edges follow the picture's luma, and draws it a little larger.
-Result SkinMask_RefineStillMask(TMemHandle memory, const Frame& frame, float mask_scale, const SkinMaskPlane& target) {
+Result SkinMask_RefineStillMask(TMemHandle memory, const pixels::View& frame, float mask_scale,
+                                const SkinMaskPlane& target) {
   if (target.width > frame.width || target.height > frame.height) return kSkinMaskInvalidParameter;
   BK_Plane mask = {target.data, target.pitch, target.width, target.height, {}};
   BK_Rect box = BK_BoundingRectNotValue(&mask, 0);
@@ -103,7 +104,7 @@ Result SkinMask_RefineStillMask(TMemHandle memory, const Frame& frame, float mas
 }
 
 Result CheckRequest(const SkinMaskContext* context, const SkinMaskImage* image, const SkinMaskFaces* faces,
-                    const SkinMaskPlane* mask, Frame* frame) {
+                    const SkinMaskPlane* mask, pixels::View* frame) {
   if (faces == nullptr || faces->rects == nullptr) return kSkinMaskNullPointer;
   if (faces->count < 1) return kSkinMaskNoFace;
   if (const Result result = OpenFrame(image, FormatSet::kFrames, frame); result != 0) return result;
@@ -118,7 +119,7 @@ using namespace skinmask;
 
 Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* image, const SkinMaskFaces* faces,
                              SkinMaskPlane* mask) {
-  Frame frame;
+  pixels::View frame;
   Result result = CheckRequest(context, image, faces, mask, &frame);
   if (result != 0) return result;
   if (mask->data == nullptr) {
@@ -136,7 +137,7 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
   struct Job {
     const SkinMaskContext* context;
     const SkinMaskFaces* faces;
-    const Frame* frame;
+    const pixels::View* frame;
     float scale;
     int64_t face;
     FaceSkin skin;

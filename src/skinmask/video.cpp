@@ -157,7 +157,7 @@ SkinMaskFace PlainFace(const SkinMaskFaces& faces, int64_t i) {
 }
 
 // The first frame decides whether masks are the caller's or the context's.
-Result PrepareMask(SkinMaskContext* context, const Frame& frame, const SkinMaskFace* faces, int64_t count,
+Result PrepareMask(SkinMaskContext* context, const pixels::View& frame, const SkinMaskFace* faces, int64_t count,
                    int64_t work_height, SkinMaskPlane* mask) {
   VideoState& state = context->video;
   if (state.started ? state.callers_mask : mask->data != nullptr) {
@@ -179,7 +179,7 @@ using Planes = std::array<OwnedPlane, kSlots>;
 
 // Each face's mask into a plane of its own, and all of them into `merged`. A face that fails leaves the others alone;
 // its code comes back only when no face could be done.
-Result SkinMask_BuildVideoFaces(SkinMaskContext* context, const Frame& frame, const SkinMaskFaces& faces,
+Result SkinMask_BuildVideoFaces(SkinMaskContext* context, const pixels::View& frame, const SkinMaskFaces& faces,
                                 Planes* planes, BK_Plane* merged) {
   BK_PlaneFill(merged, 0);
   Outcome outcome;
@@ -259,7 +259,7 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
     return kSkinMaskNoFace;
   }
   if (faces->rects == nullptr || faces->points == nullptr) return kSkinMaskNullPointer;
-  Frame frame;
+  pixels::View frame;
   Result result = OpenFrame(image, FormatSet::kFrames, &frame);
   if (result != 0) return result;
   if (faces->count > kSlots) return kSkinMaskTooManyFaces;

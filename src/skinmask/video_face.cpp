@@ -24,7 +24,7 @@ BK_Rect SkinMask_MapRect(const BK_Rect& r, BK_Point origin, float scale, int64_t
 
 // What one frame brings for one face.
 struct FaceFrame {
-  const Frame& frame;
+  const pixels::View& frame;
   SkinMaskFace face;  // in frame pixels
   BK_Rect region;
   FacePicture picture;
@@ -129,7 +129,7 @@ void SkinMask_MergeScaledMax(const BK_Plane& mask, const BK_Rect& part, BK_Plane
 
 }  // namespace
 
-Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const Frame& frame, const SkinMaskFace& face,
+Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const pixels::View& frame, const SkinMaskFace& face,
                                    VideoSlot* slot, BK_Plane* plane) {
   const TMemHandle memory = context->memory;
   VideoState& state = context->video;

@@ -41,7 +41,7 @@ struct VideoState {
 
 // Finds one face's skin in the frame and adds it to `plane`, which has the working frame's size. A known face starts
 // from its last mask and its colours so far.
-Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const Frame& frame, const SkinMaskFace& face,
+Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const pixels::View& frame, const SkinMaskFace& face,
                                    VideoSlot* slot, BK_Plane* plane);
 
 }  // namespace skinmask

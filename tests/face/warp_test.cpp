@@ -10,7 +10,7 @@
 namespace {
 
 // The crop pixel by pixel, in whole numbers; -1 outside.
-int Plain(const face::PixelView& picture, const LT_Map& map, int64_t u, int64_t v) {
+int Plain(const pixels::View& picture, const LT_Map& map, int64_t u, int64_t v) {
   const auto fixed = [](double value) { return static_cast<int64_t>(value * 65536); };
   const int64_t a = fixed(map.m[0]), b = fixed(map.m[1]);
   const int64_t x = fixed(map.m[2]) + a * u + b * v, y = fixed(map.m[5]) - b * u + a * v;
@@ -18,9 +18,13 @@ int Plain(const face::PixelView& picture, const LT_Map& map, int64_t u, int64_t 
   const int32_t n = scale > 5.5 ? 5 : scale > 3 ? 3 : 1;
   const int64_t left = (x >> 16) - n / 2, top = (y >> 16) - n / 2;
   if (left < 0 || top < 0 || left + n / 2 * 2 > picture.width - 2 || top + n / 2 * 2 > picture.height - 2) return -1;
+  const auto samples = picture.Parts();
   const auto grey = [&](int64_t px, int64_t py) {
-    const auto part = [&](int i) { return picture.part[i].at(static_cast<int32_t>(px), static_cast<int32_t>(py)); };
-    return picture.kind != face::PixelKind::kBgr ? part(0) : (306 * part(2) + 601 * part(1) + 117 * part(0)) >> 10;
+    const auto part = [&](int i) {
+      return samples[static_cast<size_t>(i)].at(static_cast<int32_t>(px), static_cast<int32_t>(py));
+    };
+    return face::KindOf(picture) != face::PixelKind::kBgr ? part(0)
+                                                          : (306 * part(2) + 601 * part(1) + 117 * part(0)) >> 10;
   };
   const int64_t wx = (65536 - (x & 65535)) >> 6, wy = (65536 - (y & 65535)) >> 6;
   int64_t sum = 0;
@@ -45,7 +49,7 @@ TEST(FaceCrop, EqualsThePlainFormula) {
   test::ForEachTarget([&] {
     for (const uint32_t format : {0x701, 0x501, 0x204, 0x302}) {
       desc.format = format;
-      const face::PixelView picture = face::LookAt(desc);
+      const pixels::View picture = face::LookAt(desc);
       for (const double scale : {0.4, 2.9, 4.0, 7.0}) {
         for (const double angle : {0.0, 0.7, 1.5707963, 3.5}) {
           const double a = scale * std::cos(angle), b = scale * std::sin(angle);

@@ -62,7 +62,7 @@ TEST(GraphCut, RefusesLargePicturesAndLeavesTheirMask) {
     OwnedImage frame(nullptr, BK_FMT_YUV, side, side);
     std::fill_n(frame->buffer, frame->pitch[0] * side, uint8_t{100});
     SkinMaskImage image = ImageOf(*frame);
-    skinmask::Frame open;
+    pixels::View open;
     ASSERT_EQ(skinmask::OpenFrame(&image, skinmask::FormatSet::kFramesAndYuv444, &open), 0);
     const skinmask::FacePicture picture(nullptr, skinmask::Sampler(open, side, side));
     OwnedPlane mask(nullptr, side, side);

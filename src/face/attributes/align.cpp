@@ -10,9 +10,6 @@
 
 namespace {
 
-using face::PixelKind;
-using face::PixelView;
-
 // Part of a colour that a chroma sample adds. The sum is limited after the interpolation.
 constexpr std::array<int32_t, 256> ChromaTable(double factor) {
   std::array<int32_t, 256> table{};
@@ -26,9 +23,20 @@ struct Colour {
   double part[3];
 };
 
-Colour ColourAt(const PixelView& picture, int32_t x, int32_t y, int32_t channels) {
+struct Picture {
+  explicit Picture(const pixels::View& view)
+      : part(view.Parts()),
+        yuv(face::KindOf(view) == face::PixelKind::kYuv),
+        width(static_cast<int32_t>(view.width)),
+        height(static_cast<int32_t>(view.height)) {}
+  std::array<pixels::Samples, 3> part;
+  bool yuv;
+  int32_t width, height;
+};
+
+Colour ColourAt(const Picture& picture, int32_t x, int32_t y, int32_t channels) {
   const uint8_t a = picture.part[0].at(x, y);
-  if (picture.kind == PixelKind::kYuv) {
+  if (picture.yuv) {
     if (channels == 1) return {{static_cast<double>(a)}};
     const uint8_t u = picture.part[1].at(x, y), v = picture.part[2].at(x, y);
     return {{static_cast<double>(a + kBlueOfU[u]), static_cast<double>(a + kGreenOfU[u] + kGreenOfV[v]),
@@ -51,7 +59,7 @@ struct Place {
   double part;
 };
 
-void SamplePixel(const PixelView& picture, double x, double y, int32_t channels, uint8_t* out) {
+void SamplePixel(const Picture& picture, double x, double y, int32_t channels, uint8_t* out) {
   const Place column(x, picture.width), row(y, picture.height);
   const Colour a = ColourAt(picture, column.first, row.first, channels);
   const Colour b = ColourAt(picture, column.second, row.first, channels);
@@ -85,11 +93,11 @@ int32_t FaceAttr_EyeAngle(uint32_t any_code, const FaceAttr_Eyes& e) {
   return SaturatingTruncate<int32_t>((across ? Degrees(dy, dx, -1) : Degrees(dx, dy, 1)) + kOffset[code]);
 }
 
-bool FaceAttr_AlignFace(const PixelView& picture, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
+bool FaceAttr_AlignFace(const pixels::View& view, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
                         const FaceAttr_Cut& cut) {
   TMemSet(image->data, 0, static_cast<int64_t>(image->pitch) * image->rows);
   const double distance = std::hypot(static_cast<double>(eyes.bx) - eyes.ax, static_cast<double>(eyes.by) - eyes.ay);
-  if (distance == 0 || picture.kind == PixelKind::kNone) return false;
+  if (distance == 0 || view.layout == nullptr) return false;
   if (image->channels != 1 && image->channels != 3) return false;
   const double angle = FaceAttr_EyeAngle(code, eyes) * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
   const double step_x = cut.across * distance / cut.width, step_y = cut.down * distance / cut.height;
@@ -100,6 +108,7 @@ bool FaceAttr_AlignFace(const PixelView& picture, uint32_t code, const FaceAttr_
   const int32_t column = image->columns / 2;
   const auto row =
       SaturatingTruncate<int32_t>((margin + cut.eyes / cut.down) * static_cast<float>(image->rows) / (2 * margin + 1));
+  const Picture picture(view);
   for (int32_t i = 0; i < image->rows; ++i) {
     uint8_t* out = image->data + static_cast<int64_t>(i) * image->pitch;
     for (int32_t j = 0; j < image->columns; ++j, out += image->channels) {

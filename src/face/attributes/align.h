@@ -19,7 +19,7 @@ struct FaceAttr_Eyes {
 
 // Fills an image of bytes: blue, green, red for three channels, grey for one. `code` as in face/orientation.h. False
 // when both eyes are one pixel, or for another number of channels; the image is then black.
-bool FaceAttr_AlignFace(const face::PixelView& picture, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
+bool FaceAttr_AlignFace(const pixels::View& picture, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
                         const FaceAttr_Cut& cut = {});
 // How far the eyes' line is turned, in whole degrees.
 int32_t FaceAttr_EyeAngle(uint32_t code, const FaceAttr_Eyes& eyes);

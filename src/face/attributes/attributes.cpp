@@ -64,7 +64,7 @@ int32_t FaceAttr_DecideAge(const float chances[7], int32_t group, float years) {
   return static_cast<int32_t>((static_cast<int64_t>(FaceAttr_AgeOfGroups(chances, group)) + named) / 2);
 }
 
-FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const face::PixelView& picture, uint32_t code,
+FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
                                         const FaceAttr_Eyes& eyes) {
   if (!FaceAttr_AlignFace(picture, code, eyes, context->crop)) return {};
   FaceAttrNet* net = context->net;
@@ -109,15 +109,12 @@ int32_t FaceAttr_CheckCall(const FaceAttrContext* context, const ImageDesc* pict
                            const int32_t* const eyes[4], const FaceAttr_Result* result) {
   if (context == nullptr || picture == nullptr || faces == nullptr || result == nullptr) return kBad;
   if (std::any_of(eyes, eyes + 4, [](const int32_t* values) { return values == nullptr; })) return kBad;
-  constexpr struct {
-    uint32_t format;
-    int planes;
-  } kFormats[] = {{BELVISTA_BGR888, 1}, {BELVISTA_YUYV, 1}, {BELVISTA_I420, 3},
-                  {BELVISTA_YV12, 3},   {BELVISTA_NV12, 2}, {BELVISTA_NV21, 2}};
-  const auto* format = std::find_if(std::begin(kFormats), std::end(kFormats),
-                                    [&](const auto& row) { return row.format == picture->format; });
-  if (format == std::end(kFormats) || face::LookAt(*picture).kind == face::PixelKind::kNone) return kBad;
-  for (int p = 0; p < format->planes; ++p)
+  constexpr uint32_t kFormats[] = {BELVISTA_BGR888, BELVISTA_YUYV, BELVISTA_I420,
+                                   BELVISTA_YV12,   BELVISTA_NV12, BELVISTA_NV21};
+  const bool known = std::find(std::begin(kFormats), std::end(kFormats), picture->format) != std::end(kFormats);
+  const pixels::View view = face::LookAt(*picture);
+  if (!known || view.layout == nullptr) return kBad;
+  for (int p = 0; p < view.layout->planes; ++p)
     if (picture->pitch[p] < 1) return kBad;
   if (faces->code == nullptr || faces->box == nullptr || faces->count < 0 || faces->count > kFaceAttrMost) return kBad;
   return 0;
@@ -129,7 +126,7 @@ int32_t FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const Image
   const int32_t* const eyes[4] = {ax, ay, bx, by};
   if (const int32_t code = FaceAttr_CheckCall(context, picture, faces, eyes, result); code != 0) return code;
   context->video.Wait();  // its thread uses the same network
-  const face::PixelView view = face::LookAt(*picture);
+  const pixels::View view = face::LookAt(*picture);
   for (int32_t i = 0; i < faces->count; ++i) {
     FaceAttr_Estimate estimate;
     if (faces->code[i] != 0)

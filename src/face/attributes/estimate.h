@@ -27,7 +27,7 @@ int32_t FaceAttr_DecideAge(const float chances[7], int32_t group, float years);
 struct FaceAttr_Estimate {
   int32_t age = 0, gender = -1;
 };
-FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const face::PixelView& picture, uint32_t code,
+FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
                                         const FaceAttr_Eyes& eyes);
 
 // 0, or 2 for arguments that no call takes.

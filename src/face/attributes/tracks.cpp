@@ -18,7 +18,7 @@ int64_t Area(int64_t left, int64_t top, int64_t right, int64_t bottom) {
 // On the job's thread: every face of the frame becomes a track.
 void FaceAttr_WorkerRun(FaceAttrContext* context) {
   FaceAttr_Video& video = context->video;
-  const face::PixelView view = face::LookAt(video.frame);
+  const pixels::View view = face::LookAt(video.frame);
   int32_t match[kFaceAttrMost], stable = 0;
   for (int32_t i = 0; i < video.count; ++i) {
     match[i] = FaceAttr_MatchTrack(video.previous, video.box[i]);

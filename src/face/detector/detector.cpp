@@ -248,7 +248,7 @@ int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, cons
                   FD_Result** result, const FD_BoxList* boxes, const int32_t* reserved) {
   if (picture == nullptr || detector == nullptr || result == nullptr) return 2;
   if (picture->width < 48 || picture->height < 48 || code > 8) return 2;
-  if (face::LookAt(*picture).kind == face::PixelKind::kNone) return 2;
+  if (face::LookAt(*picture).layout == nullptr) return 2;
   if ((reserved != nullptr && *reserved > 100) || (boxes != nullptr && boxes->count > 100)) return 2;
 
   int which = -1;

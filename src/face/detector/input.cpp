@@ -75,11 +75,11 @@ void Store(const int32_t* values, int32_t count, float* to, int64_t step) {
 }
 
 // A row's samples at the given byte offsets, as blue, green and red or as grey alone.
-void ReadPixels(const face::PixelView& view, int32_t y, int32_t parts, bool grey, const int32_t (*offset)[kBlock],
-                int32_t count, int32_t (*value)[kBlock]) {
+void ReadPixels(PixelKind kind, const pixels::Samples* part, int32_t y, int32_t parts, bool grey,
+                const int32_t (*offset)[kBlock], int32_t count, int32_t (*value)[kBlock]) {
   for (int32_t p = 0; p < parts; ++p) {
-    const uint8_t* row = view.part[p].row(y);
-    if (view.kind == PixelKind::kGrey16) {
+    const uint8_t* row = part[p].row(y);
+    if (kind == PixelKind::kGrey16) {
       for (int32_t i = 0; i < count; ++i) {
         uint16_t sample;
         std::memcpy(&sample, row + offset[p][i], sizeof sample);
@@ -90,7 +90,7 @@ void ReadPixels(const face::PixelView& view, int32_t y, int32_t parts, bool grey
     }
   }
   if (grey && parts == 3) ToGrey(value, count);
-  if (!grey && view.kind == PixelKind::kYuv) ToColour(value, count);
+  if (!grey && kind == PixelKind::kYuv) ToColour(value, count);
 }
 
 // Brings the values of a rectangle from `least` to `most` to the full range; the middle where all are alike.
@@ -111,8 +111,10 @@ int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, 
   const int64_t plane = static_cast<int64_t>(width) * height;
   const int32_t planes = mode == 2 ? 1 : 3;
   std::fill_n(tensor, plane * planes, 0.0f);
-  const face::PixelView view = face::LookAt(picture);
-  if (view.kind == PixelKind::kNone) return 3;
+  const pixels::View view = face::LookAt(picture);
+  const PixelKind kind = face::KindOf(view);
+  if (kind == PixelKind::kNone) return 3;
+  const auto part = view.Parts();
 
   const auto w = static_cast<float>(picture.width), h = static_cast<float>(picture.height);
   const float left = w * x0, top = h * y0, across = (x1 - x0) * w, down = (y1 - y0) * h;
@@ -122,18 +124,18 @@ int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, 
               rows = InPicture(top, down, picture.height, height);
   const Way way = WayOf(transform, width, height);
 
-  const bool grey = mode == 2, stretched = grey || view.kind == PixelKind::kGrey16;
-  const int32_t parts = view.kind == PixelKind::kBgr || (view.kind == PixelKind::kYuv && !grey) ? 3 : 1;
+  const bool grey = mode == 2, stretched = grey || kind == PixelKind::kGrey16;
+  const int32_t parts = kind == PixelKind::kBgr || (kind == PixelKind::kYuv && !grey) ? 3 : 1;
   int32_t least = 65535, most = 0;
   for (int32_t first = columns.first; first < columns.end; first += kBlock) {
     const int32_t count = std::min(kBlock, columns.end - first);
     int32_t offset[3][kBlock], value[3][kBlock];
     for (int32_t i = 0; i < count; ++i) {
       const int32_t x = Source(left, step_x, first + i, picture.width);
-      for (int32_t p = 0; p < parts; ++p) offset[p][i] = view.part[p].column(x);
+      for (int32_t p = 0; p < parts; ++p) offset[p][i] = part[p].column(x);
     }
     for (int32_t r = rows.first; r < rows.end; ++r) {
-      ReadPixels(view, Source(top, step_y, r, picture.height), parts, grey, offset, count, value);
+      ReadPixels(kind, part.data(), Source(top, step_y, r, picture.height), parts, grey, offset, count, value);
       for (int32_t i = 0; stretched && i < count; ++i)
         least = std::min(least, value[0][i]), most = std::max(most, value[0][i]);
       float* to = tensor + way.start + r * way.row + first * way.column;

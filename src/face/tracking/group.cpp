@@ -76,7 +76,7 @@ void LT_AssignWorkContexts(LT_Context* tracker, const LT_FaceList& faces, int32_
 // The faces that one context measures, one after the other.
 struct LT_RegressJob {
   LT_Context* tracker;
-  const face::PixelView* picture;
+  const pixels::View* picture;
   const LT_FaceList* faces;
   LT_Kind kind;
   int32_t context, first, step;  // every `step`-th face from the first on
@@ -133,7 +133,7 @@ int32_t LT_NeedContexts(LT_Context* tracker, int32_t count) {
 
 void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, LT_Kind kind) {
   for (LT_FaceResult& result : tracker->results) result.status = kLtFaceLost;
-  const face::PixelView view = face::LookAt(picture);
+  const pixels::View view = face::LookAt(picture);
   LT_RegressJob jobs[kLtContexts];
   int32_t count = 0;
   if (kind == kLtVideo) {

@@ -19,9 +19,9 @@ LT_Map CropAround(LT_Point centre, double angle, double scale, double middle) {
 }
 
 // Where a part's crop lies, from all points in the picture. False: the part has shrunk to a point or left the picture.
-using Place = bool (*)(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map);
+using Place = bool (*)(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map);
 
-bool PlaceEye(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map) {
+bool PlaceEye(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map) {
   const LT_Point* e = p + first;
   const float size = std::max(LT_Distance(e[0], e[12]), LT_Distance(e[6], e[18]));
   if (!(size > 0)) return false;
@@ -29,7 +29,7 @@ bool PlaceEye(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, 
   return true;
 }
 
-bool PlaceMouth(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map) {
+bool PlaceMouth(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map) {
   const LT_Point *lips = p + first, left = lips[0], top = lips[6], right = lips[12], bottom = lips[18];
   const float size = std::max(LT_Distance(left, right), LT_Distance(top, bottom));
   if (!(size > 0)) return false;
@@ -38,7 +38,7 @@ bool PlaceMouth(const LT_WorkContext&, const face::PixelView&, const LT_Point* p
   return true;
 }
 
-bool PlaceNose(const LT_WorkContext&, const face::PixelView&, const LT_Point* p, int first, LT_Map* map) {
+bool PlaceNose(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map) {
   LT_Point low = p[first], high = p[first];
   for (int i = first; i < first + 23; ++i) {
     low = {std::min(low.x, p[i].x), std::min(low.y, p[i].y)};
@@ -52,7 +52,7 @@ bool PlaceNose(const LT_WorkContext&, const face::PixelView&, const LT_Point* p,
   return true;
 }
 
-bool PlaceBrow(const LT_WorkContext& c, const face::PixelView& picture, const LT_Point* p, int first, LT_Map* map) {
+bool PlaceBrow(const LT_WorkContext& c, const pixels::View& picture, const LT_Point* p, int first, LT_Map* map) {
   const LT_Point *brow = p + first, *before = c.history[0] + first;
   if (c.tracking) {
     // A brow that hardly moved keeps its crop, or it would tremble.
@@ -159,7 +159,7 @@ void Place226(LT_WorkContext& c, const Part& part, const PartNet& row, const LT_
 
 }  // namespace
 
-void LT_RefineParts(LT_WorkContext& c, const face::PixelView& picture) {
+void LT_RefineParts(LT_WorkContext& c, const pixels::View& picture) {
   const LT_Map to_working = LT_InvertAffine(c.to_picture);
   for (const Part& part : kParts) {
     if (!Wanted(c, part.nets[0]) && !Wanted(c, part.nets[1])) continue;

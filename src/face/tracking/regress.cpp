@@ -28,7 +28,7 @@ constexpr double kPi = std::numbers::pi;
 constexpr float kNewMargin = 1.25f, kKnownMargin = 1.5f;
 
 // Sees the face's box and finds out how the face lies in it; gives the crop's box.
-bool LT_InitFromBox(LT_WorkContext& c, const face::PixelView& picture, LT_Box* box) {
+bool LT_InitFromBox(LT_WorkContext& c, const pixels::View& picture, LT_Box* box) {
   constexpr int32_t kSide = 64;
   const auto wide = [](double value) { return SaturatingTruncate<int32_t>(value); };
   const LT_Box region = {wide(box->left - 0.15 * box->width), wide(box->top - 0.15 * box->height),
@@ -60,7 +60,7 @@ void LT_InitFromHistory(const LT_WorkContext& c, LT_Box* box) {
   if (!(ratio <= 2 && ratio >= 0.5)) *box = c.crop;
 }
 
-void LT_CropFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& box) {
+void LT_CropFace(LT_WorkContext& c, const pixels::View& picture, const LT_Box& box) {
   c.crop = box;
   c.to_picture = LT_ComposeAffine(
       LT_ScaleMap(box, kLtCrop, kLtCrop),
@@ -94,7 +94,7 @@ void LT_LoseFace(LT_WorkContext& c) {
   ++c.lost_frames;
 }
 
-int32_t LT_RegressFace(LT_WorkContext& c, const face::PixelView& picture, const LT_Box& face_box, uint32_t code,
+int32_t LT_RegressFace(LT_WorkContext& c, const pixels::View& picture, const LT_Box& face_box, uint32_t code,
                        LT_Kind kind) {
   c.kind = kind;
   if (kind == kLtStill) c.tracking = false;

@@ -65,12 +65,12 @@ struct LT_WorkContext {
 };
 
 // 0: found; kLtFaceLost: the context's points are not to be used.
-int32_t LT_RegressFace(LT_WorkContext& context, const face::PixelView& picture, const LT_Box& box, uint32_t code,
+int32_t LT_RegressFace(LT_WorkContext& context, const pixels::View& picture, const LT_Box& box, uint32_t code,
                        LT_Kind kind);
 void LT_LoseFace(LT_WorkContext& context);
 
 // Places eyes, mouth, nose and brows again, each from a crop of its own.
-void LT_RefineParts(LT_WorkContext& context, const face::PixelView& picture);
+void LT_RefineParts(LT_WorkContext& context, const pixels::View& picture);
 
 // The last steps: crossed lids and lips, points back in the picture, smoothing, the head's angles, and the verdict.
 void LT_FixCrossedEyelids(LT_Point points[226]);

@@ -161,7 +161,7 @@ int32_t LT_Process(TMemHandle, LT_Context* tracker, const ImageDesc* picture, ui
   tracker->video.forced_way = 0;
   if (video > 1) return 2;
   Clear(out);
-  const face::PixelKind kind = face::LookAt(*picture).kind;
+  const face::PixelKind kind = face::KindOf(face::LookAt(*picture));
   if (kind == face::PixelKind::kNone || kind == face::PixelKind::kGrey16) return kLtNoImage;
   return video == 1 ? LT_ProcessVideo(tracker, *picture, way, out) : ProcessStill(tracker, *picture, way, out);
 }

@@ -201,13 +201,13 @@ void WarpRow(uint8_t* out, int64_t count, const Pixel& pixel, const Source& sour
 
 }  // namespace
 
-void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, const LT_Map& to_picture, uint8_t* mask) {
+void LT_WarpGrey(uint8_t* crop, int32_t side, const pixels::View& picture, const LT_Map& to_picture, uint8_t* mask) {
   std::fill_n(crop, static_cast<size_t>(side) * side, uint8_t{0});
   if (mask != nullptr) std::fill_n(mask, static_cast<size_t>(side) * side, uint8_t{0});
   const double* m = to_picture.m;
   const double scale = std::hypot(m[0], m[1]);
   // Farther out no crop touches a picture; the sums below stay within 64 bits.
-  if (!(scale < 1e6 && std::abs(m[2]) < 1e9 && std::abs(m[5]) < 1e9) || picture.kind == face::PixelKind::kNone) return;
+  if (!(scale < 1e6 && std::abs(m[2]) < 1e9 && std::abs(m[5]) < 1e9) || picture.layout == nullptr) return;
   const int32_t n = scale > 5.5 ? 5 : scale > 3 ? 3 : 1;
   const auto fixed = [](double value) { return SaturatingTruncate<int64_t>(value * 65536); };
   const int64_t dx = fixed(m[0]), dy = fixed(-m[1]), start_x = fixed(m[2]), start_y = fixed(m[5]);
@@ -215,8 +215,8 @@ void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, co
   const int64_t right = static_cast<int64_t>(picture.width - 1 - n / 2) << 16;
   const int64_t bottom = static_cast<int64_t>(picture.height - 1 - n / 2) << 16;
 
-  const face::Samples* part = picture.part;
-  const bool colour = picture.kind == face::PixelKind::kBgr;
+  const auto part = picture.Parts();
+  const bool colour = face::KindOf(picture) == face::PixelKind::kBgr;
   const uint8_t* first = colour ? std::min(part[0].data, part[2].data) : part[0].data;
   const Source source{first, part[0].pitch, part[0].step};
   const Colour pixel{static_cast<int32_t>(part[0].data - first), static_cast<int32_t>(part[1].data - first),

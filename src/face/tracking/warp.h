@@ -10,7 +10,7 @@
 // are read. Between pixels it interpolates; where the crop is much smaller than its source it takes means of 3 x 3 or
 // 5 x 5 samples. Crop pixels whose samples would leave the picture become 0. An unread format gives 0 everywhere.
 // `mask`, as large as the crop, may be null: it gets 250 for every pixel that lies in the picture, else 0.
-void LT_WarpGrey(uint8_t* crop, int32_t side, const face::PixelView& picture, const LT_Map& to_picture,
+void LT_WarpGrey(uint8_t* crop, int32_t side, const pixels::View& picture, const LT_Map& to_picture,
                  uint8_t* mask = nullptr);
 
 // True when the mean of every eighth pixel is below 70.

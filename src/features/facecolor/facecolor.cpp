@@ -6,16 +6,19 @@
 
 #include "face/landmarks.h"
 #include "features/facecolor/context.h"
-#include "kit/layout.h"
+#include "pixels/formats.h"
 #include "platform/saturate.h"
 
 BK_Image facecolor::FaceColor_ImageFromDesc(const ImageDesc& desc) {
   BK_Image image = {};
   image.width = desc.width;
   image.height = desc.height;
-  const kit::Layout* layout = kit::LayoutOfCallerCode(desc.format);
-  image.format = layout != nullptr ? layout->code : desc.format;
-  if (layout == nullptr) return image;
+  const pixels::Layout* layout = pixels::LayoutOfCaller(desc.format);
+  if (layout == nullptr || layout->kit == 0) {
+    image.format = desc.format;
+    return image;
+  }
+  image.format = layout->kit;
   if (!layout->planar || layout->components == 1) {
     image.buffer = desc.plane[0];
     image.pitch[0] = desc.pitch[0];
