@@ -3,21 +3,9 @@
 
 #include <cstdint>
 
-#include "platform/memory.h"
-#include "platform/result.h"
+#include "kit/mk_image.h"
 
 struct MakeupContext;
-
-struct MkRect {
-  int32_t left, top, right, bottom;  // image pixels; right and bottom exclusive
-};
-
-// A face region: 0 outside, 255 inside.
-struct MkMask {
-  uint8_t* data;
-  int64_t pitch;
-  MkRect rect;
-};
 
 // Loads one face's 122 landmarks (x, y in image pixels); the masks below are of that face and stay the engine's.
 Result MK_SetFaceLandmarks(MakeupContext* context, const float (*points)[2], int64_t count);

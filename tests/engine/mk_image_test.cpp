@@ -1,9 +1,8 @@
-#include "engine/mk_image.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
+#include "engine/draw.h"
 #include "kit/layout.h"
 
 namespace {

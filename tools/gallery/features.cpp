@@ -6,7 +6,7 @@
 #include <cstring>
 #include <filesystem>
 
-#include "engine/mk_image.h"
+#include "engine/draw.h"
 #include "tools/gallery/engine_run.h"
 
 namespace {

@@ -1,11 +1,9 @@
-#include "engine/mk_image.h"
+#include "kit/mk_image.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "pixels/view.h"
-#include "platform/saturate.h"
 
 namespace {
 
@@ -56,20 +54,6 @@ pixels::View PixelsOf(const MkImage& image) {
   return pixels::ViewOf(pixels::LayoutOfMkImage(image.format), image.width, image.height, image.plane, image.pitch);
 }
 
-// What is drawn on: one look-up of the format for many pixels.
-class Canvas {
- public:
-  explicit Canvas(const MkImage& image) : pixels_(PixelsOf(image)) {}
-  void Fill(int64_t left, int64_t top, int64_t right, int64_t bottom, uint32_t colour) const {
-    for (int64_t y = std::max<int64_t>(top, 0); y < std::min(bottom, pixels_.height); ++y)
-      for (int64_t x = std::max<int64_t>(left, 0); x < std::min(right, pixels_.width); ++x)
-        pixels::WritePixel(pixels_, x, y, colour);
-  }
-
- private:
-  pixels::View pixels_;
-};
-
 // One output sample of a smaller plane from its block of the source.
 uint8_t Brightest(const uint8_t* source, int64_t pitch, int64_t left, int64_t top, int64_t right, int64_t bottom) {
   uint8_t most = 0;
@@ -103,19 +87,19 @@ void Enlarge(const MkImage& source, MkImage* destination) {
   for (int64_t y = 0; y < sh; ++y)
     for (int64_t x = 0; x < sw; ++x) {
       const int64_t right = std::min(x + 1, sw - 1), below = std::min(y + 1, sh - 1);
-      const uint32_t corner[4] = {Nimbrel_GetMkPixel(&source, x, y), Nimbrel_GetMkPixel(&source, right, y),
-                                  Nimbrel_GetMkPixel(&source, x, below), Nimbrel_GetMkPixel(&source, right, below)};
+      const uint32_t corner[4] = {MK_GetPixel(&source, x, y), MK_GetPixel(&source, right, y),
+                                  MK_GetPixel(&source, x, below), MK_GetPixel(&source, right, below)};
       const int64_t left = x * dw / sw, wide = (x + 1) * dw / sw - left;
       const int64_t top = y * dh / sh, high = (y + 1) * dh / sh - top;
       for (int64_t v = 0; v < high; ++v)
         for (int64_t u = 0; u < wide; ++u)
-          Nimbrel_SetMkPixel(destination, left + u, top + v, Blend(corner, u * 256 / wide, v * 256 / high));
+          MK_SetPixel(destination, left + u, top + v, Blend(corner, u * 256 / wide, v * 256 / high));
     }
 }
 
 }  // namespace
 
-Result Nimbrel_AllocMkImage(TMemHandle memory, MkImage* image, uint32_t code, int32_t width, int32_t height) {
+Result MK_AllocImage(TMemHandle memory, MkImage* image, uint32_t code, int32_t width, int32_t height) {
   const Format format(code);
   *image = {};
   if (!IsSupported(format) || format.bytes == 0 || width < 1 || height < 1 || width > 1 << 24 || height > 1 << 24)
@@ -139,13 +123,13 @@ Result Nimbrel_AllocMkImage(TMemHandle memory, MkImage* image, uint32_t code, in
   return 0;
 }
 
-void Nimbrel_FreeMkImage(TMemHandle memory, MkImage* image) {
+void MK_FreeImage(TMemHandle memory, MkImage* image) {
   TMemFree(memory, image->plane[0]);
   image->plane[0] = nullptr;
 }
 
-Result Nimbrel_CopyMkImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination,
-                               int64_t x, int64_t y, int64_t width, int64_t height) {
+Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
+                        int64_t y, int64_t width, int64_t height) {
   const Format format(source->format);
   if (source->format != destination->format || !IsSupported(format)) return kErrorUnsupportedFormat;
   for (int p = 0; p < Planes(format); ++p)
@@ -164,19 +148,19 @@ Result Nimbrel_CopyMkImageRect(const MkImage* source, int64_t source_x, int64_t 
   return 0;
 }
 
-Result Nimbrel_CopyMkImage(const MkImage* source, MkImage* destination) {
+Result MK_CopyImage(const MkImage* source, MkImage* destination) {
   if (source == destination) return 0;
-  return Nimbrel_CopyMkImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
+  return MK_CopyImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
 }
 
-Result Nimbrel_OffsetMkImage(MkImage* image, int64_t x, int64_t y) {
+Result MK_OffsetImage(MkImage* image, int64_t x, int64_t y) {
   const Format format(image->format);
   for (int p = 0; p < Planes(format); ++p)
     if (image->plane[p] != nullptr) image->plane[p] = At(*image, format, p, x, y);
   return 0;
 }
 
-Result Nimbrel_FillMkImage(MkImage* image, uint32_t value) {
+Result MK_FillImage(MkImage* image, uint32_t value) {
   const Format format(image->format);
   // Packed with chroma half as high: its rows lie behind the others.
   const bool behind = !format.planar && format.samples == 3 && format.chroma == 2 && format.variant == 0;
@@ -190,91 +174,24 @@ Result Nimbrel_FillMkImage(MkImage* image, uint32_t value) {
   return 0;
 }
 
-uint32_t Nimbrel_GetMkPixel(const MkImage* image, int64_t x, int64_t y) {
+uint32_t MK_GetPixel(const MkImage* image, int64_t x, int64_t y) {
   if (x < 0 || y < 0 || x >= image->width || y >= image->height) return 0;
   const pixels::View pixels = PixelsOf(*image);
   const uint32_t value = pixels::ReadPixel(pixels, x, y);
   return pixels.layout != nullptr && pixels.layout->components == 1 ? value | 0x8080 : value;
 }
 
-void Nimbrel_SetMkPixel(MkImage* image, int64_t x, int64_t y, uint32_t value) {
-  Canvas(*image).Fill(x, y, x + 1, y + 1, value);
+void MK_SetPixel(MkImage* image, int64_t x, int64_t y, uint32_t value) {
+  if (x >= 0 && y >= 0 && x < image->width && y < image->height) pixels::WritePixel(PixelsOf(*image), x, y, value);
 }
 
-void Nimbrel_DrawRect(MkImage* image, const int32_t rect[4], uint32_t colour, int64_t h) {
-  const Canvas canvas(*image);
-  const int64_t left = rect[0], top = rect[1], right = rect[2], bottom = rect[3];
-  for (const int64_t y : {top, bottom - 1}) canvas.Fill(left, y - h, right, y + h + 1, colour);
-  for (const int64_t x : {left, right - 1}) canvas.Fill(x - h, top, x + h + 1, bottom, colour);
-}
-
-void Nimbrel_DrawDisc(MkImage* image, const int32_t centre[2], uint32_t colour, int64_t radius) {
-  const Canvas canvas(*image);
-  for (int64_t dy = -radius; dy <= radius; ++dy)
-    for (int64_t dx = -radius; dx <= radius; ++dx)
-      if (dx * dx + dy * dy < radius * radius)
-        canvas.Fill(centre[0] + dx, centre[1] + dy, centre[0] + dx + 1, centre[1] + dy + 1, colour);
-}
-
-void Nimbrel_DrawEllipse(MkImage* image, const int64_t ellipse[5], uint32_t colour) {
-  const int64_t cx = ellipse[0], cy = ellipse[1], a = ellipse[2], b = ellipse[3];
-  const float angle = static_cast<float>(ellipse[4]) * 3.1415927f / 180;
-  const float cosine = std::cos(angle), sine = std::sin(angle);
-  const float aa = static_cast<float>(a * a), bb = static_cast<float>(b * b);
-  const int64_t reach = std::max(a, b);
-  const Canvas canvas(*image);
-  for (int64_t dy = -reach; dy <= reach; ++dy)
-    for (int64_t dx = -reach; dx <= reach; ++dx) {
-      const float x = static_cast<float>(dx), y = static_cast<float>(dy);
-      const float u = x * cosine + y * sine, v = x * sine - y * cosine;
-      const float place = (bb * u * u + aa * v * v) / (aa * bb);
-      if (place >= 0.9f && place <= 1.1f) canvas.Fill(cx + dx, cy + dy, cx + dx + 1, cy + dy + 1, colour);
-    }
-}
-
-Result Nimbrel_DrawLine(MkImage* image, const int32_t from[2], const int32_t to[2], uint32_t colour, int64_t h) {
-  for (const int32_t* end : {from, to})
-    if (end[0] < 0 || end[1] < 0 || end[0] >= image->width || end[1] >= image->height) return kErrorBadPoint;
-  const int64_t across = int64_t{to[0]} - from[0], down = int64_t{to[1]} - from[1];
-  const bool flat = std::abs(across) >= std::abs(down);
-  const int64_t steps = flat ? across : down, slope = flat ? down : across, way = steps < 0 ? -1 : 1;
-  const Canvas canvas(*image);
-  for (int64_t i = 0; steps != 0 && i != steps + way; i += way) {
-    const int64_t aside = i * slope / steps;
-    if (flat)
-      canvas.Fill(from[0] + i, from[1] + aside - h, from[0] + i + 1, from[1] + aside + h + 1, colour);
-    else
-      canvas.Fill(from[0] + aside - h, from[1] + i, from[0] + aside + h + 1, from[1] + i + 1, colour);
-  }
-  return 0;
-}
-
-int64_t Nimbrel_DrawLandmarks(const EngineContext* engine, const ImageDesc* image, int64_t half_thickness) {
-  MkImage canvas = *image;
-  const pixels::Layout* layout = pixels::LayoutOfCaller(image->format);
-  if (layout != nullptr && layout->mk_image != 0) canvas.format = layout->mk_image;
-  for (int face = 0; face < engine->face_count; ++face) {
-    const EngineLandmarks& points = engine->tracked_landmarks[face];
-    for (int i = 0; half_thickness >= 0 && i < points.count; ++i) {
-      const int32_t x = SaturatingTruncate<int32_t>(std::clamp(points.point[i][0], -1e6f, 1e6f));
-      const int32_t y = SaturatingTruncate<int32_t>(std::clamp(points.point[i][1], -1e6f, 1e6f));
-      const int32_t rect[4] = {x, y, x + 2, y + 2};
-      Nimbrel_DrawRect(&canvas, rect, points.hidden[i] != 0 ? 0xFFFFFF : 0, half_thickness);
-    }
-    const FaceRect& box = engine->face_rects[face];
-    const int32_t rect[4] = {box.left, box.top, box.right, box.bottom};
-    Nimbrel_DrawRect(&canvas, rect, 255, 1);
-  }
-  return engine->face_count;
-}
-
-void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t source_width, int64_t source_height,
-                         uint8_t* destination, int64_t pitch, int64_t width, int64_t height, uint32_t mode) {
+void MK_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t source_width, int64_t source_height,
+                    uint8_t* destination, int64_t pitch, int64_t width, int64_t height, uint32_t mode) {
   if (source_width < 1 || source_height < 1 || width < 1 || height < 1) return;
   if (width == source_width && height == source_height)
     return BK_CopyRows(destination, pitch, source, source_pitch, width, height);
   const bool smaller = width <= source_width && height <= source_height;
-  if (mode != 0 && (!smaller || (mode != 1 && mode != 3))) return;
+  if (mode != 0 && (!smaller || (mode != 2 && mode != 4))) return;
   const int64_t fx = source_width / width, fy = source_height / height;
   for (int64_t y = 0; y < height; ++y)
     for (int64_t x = 0; x < width; ++x) {
@@ -282,7 +199,7 @@ void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t so
       uint8_t& out = destination[y * pitch + x];
       if (mode == 0)
         out = source[top * source_pitch + left];
-      else if (mode == 1)
+      else if (mode == 2)
         out = Brightest(source, source_pitch, left, top, std::min((x + 1) * source_width / width, source_width),
                         std::min((y + 1) * source_height / height, source_height));
       else
@@ -290,20 +207,20 @@ void Nimbrel_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t so
     }
 }
 
-void Nimbrel_ResizeMkImage(const MkImage* source, MkImage* destination, uint32_t mode) {
+void MK_ResizeImage(const MkImage* source, MkImage* destination, uint32_t mode) {
   const int64_t sw = source->width, sh = source->height, dw = destination->width, dh = destination->height;
   if (sw < 1 || sh < 1 || dw < 1 || dh < 1) return;
   const auto both = [&](uint32_t format) { return source->format == format && destination->format == format; };
   if (both(MK_FMT_GREY))
-    return Nimbrel_ResizePlane(source->plane[0], source->pitch[0], sw, sh, destination->plane[0], destination->pitch[0],
-                               dw, dh, mode);
+    return MK_ResizePlane(source->plane[0], source->pitch[0], sw, sh, destination->plane[0], destination->pitch[0], dw,
+                          dh, mode);
   if (dw > sw || dh > sh) return Enlarge(*source, destination);
-  if (mode == 3 && both(MK_FMT_PACKED7)) return;
+  if (mode == 4 && both(MK_FMT_PACKED7)) return;
   const bool stepped = mode == 0 && both(MK_FMT_YUYV);  // in steps of 1/65536 pixel, which falls a little short
   for (int64_t y = 0; y < dh; ++y)
     for (int64_t x = 0; x < dw; ++x) {
       const int64_t left = stepped ? x * ((sw << 16) / dw) >> 16 : x * sw / dw;
       const int64_t top = stepped ? y * ((sh << 16) / dh) >> 16 : y * sh / dh;
-      Nimbrel_SetMkPixel(destination, x, y, Nimbrel_GetMkPixel(source, left, top));
+      MK_SetPixel(destination, x, y, MK_GetPixel(source, left, top));
     }
 }

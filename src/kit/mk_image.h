@@ -1,0 +1,61 @@
+// Pictures, planes and masks as makeup, skin masks and portrait retouch hold them: memory, copies, single pixels,
+// sizes and quarter turns.
+//
+// An MkImage has a format of the makeup engine. Its bits say how a picture lies in memory: samples a pixel (0 to 3),
+// bytes a sample (4 to 7), variant (24 to 27), planar (28), chroma half as wide (29 to 31: 1) or half as wide and high
+// (2). Pitches count samples. Results: 0, kErrorUnsupportedFormat, kErrorNoMemory, kErrorGeneral for a missing plane.
+#pragma once
+
+#include <cstdint>
+
+#include "belvista/belvista.h"
+#include "kit/image.h"
+
+using MkImage = ImageDesc;
+using MkPlane = BK_Plane;
+using MkRect = BK_Rect;
+
+// A face region: 0 outside, 255 inside. Its first byte is the picture's pixel (rect.left, rect.top).
+struct MkMask {
+  uint8_t* data;
+  int64_t pitch;
+  MkRect rect;
+};
+
+// All planes in one block, each pitch a multiple of 4.
+Result MK_AllocImage(TMemHandle memory, MkImage* image, uint32_t format, int32_t width, int32_t height);
+void MK_FreeImage(TMemHandle memory, MkImage* image);
+// Between pictures of one format.
+Result MK_CopyImage(const MkImage* source, MkImage* destination);
+Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
+                        int64_t y, int64_t width, int64_t height);
+// Makes the record a view whose pixel (0, 0) is the old pixel (x, y); width and height stay.
+Result MK_OffsetImage(MkImage* image, int64_t x, int64_t y);
+Result MK_FillImage(MkImage* image, uint32_t value);  // every byte
+
+// A pixel as first component << 16 | second << 8 | third. Formats without single pixels read 0 and are not written;
+// the same goes for pixels outside the picture.
+uint32_t MK_GetPixel(const MkImage* image, int64_t x, int64_t y);
+void MK_SetPixel(MkImage* image, int64_t x, int64_t y, uint32_t value);
+
+// Resizes 8-bit samples. Modes for smaller sizes: 0 nearest, 2 the brightest mixed with the middle of each block, 4 the
+// mean of whole blocks. Larger sizes only have mode 0. Other modes do nothing.
+void MK_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t source_width, int64_t source_height,
+                    uint8_t* destination, int64_t pitch, int64_t width, int64_t height, uint32_t mode);
+// Smaller: the nearest pixels; larger: bilinear. Converts between formats on the way. `mode` counts for two grey
+// pictures; two of format 0x700013 stay as they are in mode 4.
+void MK_ResizeImage(const MkImage* source, MkImage* destination, uint32_t mode);
+
+namespace kit {
+
+// Turns a picture clockwise by 0 to 3 quarters. Both pictures have one format, the application's or the makeup
+// engine's, and the destination the turned size; kErrorInvalidArgument otherwise. 4:2:2 chroma, which is finer in one
+// direction, becomes the mean of the two pixels that share it. An odd last row or column of 4:2:0 takes the chroma of
+// the pair beside it.
+Result Turn(const ImageDesc& source, int quarters, const ImageDesc& destination);
+
+// What a network sees: the application's picture (0x201, 0x501, 0x801, 0x802) in the size of `bgr`, a 0x201 picture
+// with even sides. The proportions are not kept.
+Result ToWorkingSize(TMemHandle memory, const ImageDesc& source, ImageDesc* bgr);
+
+}  // namespace kit
