@@ -26,6 +26,7 @@ constexpr Shape Rgb(Order order) {
   const auto size = static_cast<uint8_t>(at.size), first = static_cast<uint8_t>(at.a == 0);
   const bool word = at.size == 2, blue_first = order == Order::kBlueHigh || (!word && at.b < at.r);
   Shape shape = {Family::kRgb, order, 1, {static_cast<uint8_t>(2 * size)}, 0, 0, false, false, blue_first, 0, {}};
+  shape.component[0] = Full(0, size);
   if (word) return shape;
   shape.components = 3;
   for (uint8_t i = 0; i < 3; ++i) shape.component[i] = Full(0, size, static_cast<uint8_t>(first + i));

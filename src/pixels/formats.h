@@ -86,7 +86,7 @@ struct Layout : Numbers, Shape {
     const Component &u = component[1], &v = component[2];
     return u.plane != v.plane ? u.plane > v.plane : u.offset[0] > v.offset[0];
   }
-  bool ChromaFirst() const { return component[0].offset[0] > component[1].offset[0]; }  // packed 4:2:2
+  bool ChromaFirst() const { return component[0].offset[0] == 1; }  // packed 4:2:2
 };
 
 // Null for a number that is not in the table.
