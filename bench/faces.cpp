@@ -97,7 +97,7 @@ LT_Map CropMap(double scale) {
 }
 
 void WarpOurs(benchmark::State& state) {
-  const face::PixelView view = face::LookAt(TheStill().desc);
+  const pixels::View view = face::LookAt(TheStill().desc);
   const LT_Map map = CropMap(static_cast<double>(state.range(0)) / 10);
   std::vector<uint8_t> crop(256 * 256);
   for (auto _ : state) LT_WarpGrey(crop.data(), 256, view, map);
