@@ -47,12 +47,12 @@ class Analysis : public FaceAnalysis {
     LT_GetVersion();
     int32_t result =
         Settle("landmark tracker", LT_Init(nullptr, &tracker_, &tracked_, video_ ? 4 : kLtMaxFaces, nullptr));
-    if (result == 0 && !attribute_pool_.Make(60 * kMiB)) result = kErrorNoMemory;
-    if (result == 0) result = Settle("age and gender estimator", FaceAttr_Init(attribute_pool_.get(), &attributes_));
-    if (result == 0 && !video_ && !colour_pool_.Make(40 * kMiB)) result = kErrorNoMemory;
-    if (result == 0 && !video_)
+    if (result == kOk && !attribute_pool_.Make(60 * kMiB)) result = kErrorNoMemory;
+    if (result == kOk) result = Settle("age and gender estimator", FaceAttr_Init(attribute_pool_.get(), &attributes_));
+    if (result == kOk && !video_ && !colour_pool_.Make(40 * kMiB)) result = kErrorNoMemory;
+    if (result == kOk && !video_)
       result = Settle("face colour", static_cast<int32_t>(FaceColor_Init(colour_pool_.get(), 0x100010, &colour_)));
-    if (result != 0) Stop();
+    if (result != kOk) Stop();
     return result;
   }
 
@@ -72,9 +72,9 @@ class Analysis : public FaceAnalysis {
     *found = {};
     if (tracker_ == nullptr) return 0;
     int32_t result = Belvista_TrackLandmarks(picture, orientation, found);
-    if (result == 0 && found->faces.count > 0) result = Belvista_EstimateFaceAttrs(picture, found);
-    if (result == 0 && found->faces.count > 0) result = Belvista_AnalyzeFaceColor(picture, found);
-    if (result != 0) *found = {};
+    if (result == kOk && found->faces.count > 0) result = Belvista_EstimateFaceAttrs(picture, found);
+    if (result == kOk && found->faces.count > 0) result = Belvista_AnalyzeFaceColor(picture, found);
+    if (result != kOk) *found = {};
     return result;
   }
 

@@ -33,7 +33,7 @@ int32_t Belvista_Image_Algorithm_Imp::Init() {
 int32_t Belvista_Image_Algorithm_Imp::Uninit() {
   std::lock_guard lock(work_mutex_);
   initialised_ = false;
-  const Result result = Nimbrel_Destroy(engine_);
+  Nimbrel_Destroy(engine_);
   engine_ = nullptr;
   bridge_.Release();
   model_.reset();
@@ -41,7 +41,7 @@ int32_t Belvista_Image_Algorithm_Imp::Uninit() {
   faces_->Stop();
   std::lock_guard settings_lock(settings_mutex_);
   wanted_ = {};
-  return static_cast<int32_t>(result);
+  return kOk;
 }
 
 int32_t Belvista_Image_Algorithm_Imp::MakeEngine() {
@@ -117,7 +117,7 @@ int32_t Belvista_Image_Algorithm_Imp::Retouch(ImageDesc picture, const Plan& pla
   for (int i = 0; i < 10; ++i) landmarks[i] = {plan.found.points[i], 154, plan.found.hidden[i]};
   Result result =
       Nimbrel_PrepareFrame(engine_, &picture, &plan.found.faces, landmarks, nullptr, nullptr, nullptr, flags_);
-  if (result == 0) result = Nimbrel_ApplyFeatures(engine_, &picture, &plan.settings, &picture, nullptr, nullptr);
+  if (result == kOk) result = Nimbrel_ApplyFeatures(engine_, &picture, &plan.settings, &picture, nullptr, nullptr);
   return static_cast<int32_t>(result);
 }
 

@@ -49,7 +49,7 @@ int32_t Belvista_Video_Algorithm_Imp::SetModel(const uint8_t* buffer, int32_t si
   std::lock_guard lock(work_mutex_);
   if (engine_ == nullptr) {
     const Result result = Nimbrel_Create(nullptr, &engine_, nullptr, 0);
-    if (result != 0) return static_cast<int32_t>(result);
+    if (result != kOk) return static_cast<int32_t>(result);
   }
   std::shared_ptr<const MemBlock<uint8_t>> kept;
   if (buffer != nullptr && size > 0 && !Keep(buffer, size, &kept)) return kErrorNoMemory;

@@ -74,6 +74,6 @@ int32_t VideoFrameRoad::ProcessFrame(const ImageDesc& frame, const VideoRequest&
   for (int i = 0; i < 10; ++i) landmarks[i] = {found.points[i], 154, found.hidden[i]};
   const uint32_t flags = 0x111000 | ModeFor(found, settings);
   Result result = Nimbrel_PrepareFrame(engine_, &part, &found.faces, landmarks, nullptr, nullptr, nullptr, flags);
-  if (result == 0) result = Nimbrel_ApplyFeatures(engine_, &part, &settings, &part, nullptr, nullptr);
+  if (result == kOk) result = Nimbrel_ApplyFeatures(engine_, &part, &settings, &part, nullptr, nullptr);
   return static_cast<int32_t>(result);
 }

@@ -48,7 +48,7 @@ Result PrepareAndApply(EngineContext* engine, VideoFrame& frame, uint32_t flags,
   const bool faces = flags != kSkinFlags;
   const Result result = Nimbrel_PrepareFrame(engine, &frame.picture, faces ? &frame.faces : nullptr,
                                              faces ? frame.landmarks : nullptr, nullptr, nullptr, nullptr, flags);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   return Nimbrel_ApplyFeatures(engine, &frame.picture, &settings, &frame.picture, nullptr, nullptr);
 }
 
@@ -86,26 +86,26 @@ Result MakeupStage(EngineContext* engine, VideoFrame& frame) {
       F(eEyeLash.levels),    F(eEyeColor.levels),   F(eEyeShadow.face_levels), F(eBlush.face_levels),
       F(eContactLen.level),  F(eCatchLight.level),  F(eDoubleEyeLid.level),    F(eSkinGloss.levels),
       F(eSkinGloss.levels2), F(eSkinGloss.levels3)};
-  if (frame.faces.count < 1) return 0;
+  if (frame.faces.count < 1) return kOk;
   FeatureSettings settings;
   FeatureSettings_Reset(&settings);
   if (const auto& buffer = frame.request.configuration; buffer != nullptr)
     LOGGED(Nimbrel_ParseConfig(engine, &settings, buffer->get(), buffer->size()));
   bool any = false;
   for (const SettingsField field : kLevels) any |= TakeLevels(frame, field, &settings);
-  return any ? PrepareAndApply(engine, frame, kMakeupFlags, settings) : 0;
+  return any ? PrepareAndApply(engine, frame, kMakeupFlags, settings) : Result(kOk);
 }
 
 // The shape of the frame's faces, where these have landmarks.
 Result ReshapeStage(EngineContext* engine, VideoFrame& frame) {
   const int faces = static_cast<int>(std::min<int64_t>(frame.faces.count, kFaces));
   if (std::none_of(frame.landmarks, frame.landmarks + faces, [](const LandmarkSet& set) { return set.count > 0; }))
-    return 0;
+    return kOk;
   FeatureSettings settings;
   FeatureSettings_Reset(&settings);
   bool any = false;
   for (const ReshapeRow& row : kReshapeRows) any |= TakeLevels(frame, row.level, &settings);
-  return any ? PrepareAndApply(engine, frame, kReshapeFlags, settings) : 0;
+  return any ? PrepareAndApply(engine, frame, kReshapeFlags, settings) : Result(kOk);
 }
 #undef F
 

@@ -90,7 +90,7 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
                           const uint8_t order[kBrowPoints], BK_Plane* out, int64_t level, int64_t flag) {
   *out = {};
   const int64_t width = image.width / k, height = image.height / k;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   int64_t points[2][kBrowPoints];
   Box outline_box;
   for (int axis = 0; axis < 2; ++axis) {
@@ -101,9 +101,9 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
     for (int64_t& p : points[axis]) p = std::clamp<int64_t>(p, 0, (axis == 0 ? width : height) - 1);
   }
   for (int i = 0; i < kBrowPoints; ++i) outline_box.Add(points[0][i], points[1][i]);
-  if (outline_box.IsEmpty()) return 0;
+  if (outline_box.IsEmpty()) return kOk;
   const Box box = RoomFor(outline_box, width, height);
-  if (box.IsEmpty()) return 0;
+  if (box.IsEmpty()) return kOk;
 
   OwnedPlane inside(memory, box.Width(), box.Height()), luma(memory, box.Width(), box.Height());
   OwnedPlane hair(memory, box.Width(), box.Height());
@@ -115,8 +115,8 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
     outline[i].y = static_cast<int32_t>(std::clamp<int64_t>(points[1][kOutline[i]] - box.top, 0, box.Height() - 1));
   }
   Result result = BK_FillPolygonMask(memory, inside.get(), outline, kBrowPoints, 255);
-  if (result == 0) result = corvane::BK_GreyCrop(image, box, k, luma.get());
-  if (result != 0) return result;
+  if (result == kOk) result = corvane::BK_GreyCrop(image, box, k, luma.get());
+  if (result != kOk) return result;
 
   uint8_t curve[256];
   HairCurve(*luma, *inside, flag == 2 ? 0.4 : 0.8, curve);
@@ -128,7 +128,7 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
   }
   const int64_t radius = std::clamp<int64_t>((box.Width() + box.Height()) / 50, 1, 32);
   result = corvane::FollowEdges(memory, *luma, hair.get(), radius, radius <= 7 ? 1 : 2, 10.0f);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   const int64_t weight = corvane::LevelWeight(level, 256);
   for (int64_t y = 0; y < hair->height; ++y) {
     uint8_t* row = hair->data + y * hair->pitch;
@@ -138,7 +138,7 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
   *hair = {};
   out->rect = {static_cast<int32_t>(box.left), static_cast<int32_t>(box.top), static_cast<int32_t>(box.right),
                static_cast<int32_t>(box.bottom)};
-  return 0;
+  return kOk;
 }
 
 // mask = min(mask, 255 - brow) for both brows, each at the place that its rectangle names.
@@ -167,7 +167,7 @@ Result ExcludeBrows(CorvaneContext* context, const BK_Image* image, BK_Plane* ma
     BK_Plane brows[2];
     const Result result = Corvane_BrowMasks(context, image, k, &brows[0], &brows[1], i, corvane::LevelOf(levels, i), 1);
     for (BK_Plane& brow : brows) {
-      for (int n = 0; fuller && brow.data != nullptr && n < 2; ++n) BK_MaskCurveUp(&brow);
+      for (int n = 0; fuller && brow.data != nullptr && n < 2; ++n) TRY(BK_MaskCurveUp(&brow));
     }
     BK_ExcludeTwoMasks(brows, mask);
     for (BK_Plane& brow : brows) BK_PlaneFree(context->mem_mgr, &brow);
@@ -186,14 +186,14 @@ Result Corvane_BrowMasks(CorvaneContext* context, const BK_Image* image, int64_t
   if (context == nullptr || image == nullptr || first == nullptr || second == nullptr || k < 1) {
     return kErrorInvalidArgument;
   }
-  if (face < 0 || face >= context->face_count) return 0;
+  if (face < 0 || face >= context->face_count) return kOk;
   const float(*landmarks)[2] = corvane::FullLandmarks(*context, face);
-  if (landmarks == nullptr) return 0;
+  if (landmarks == nullptr) return kOk;
   const int64_t larger = flag == 1 ? 1 : 0;
   Result result = BK_SoftPolygonMask(context->mem_mgr, *image, k, landmarks, kFirstBrow, first, level, larger);
-  if (result == 0)
+  if (result == kOk)
     result = BK_SoftPolygonMask(context->mem_mgr, *image, k, landmarks, kSecondBrow, second, level, larger);
-  if (result != 0) BK_PlaneFree(context->mem_mgr, first);
+  if (result != kOk) BK_PlaneFree(context->mem_mgr, first);
   return result;
 }
 

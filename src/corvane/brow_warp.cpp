@@ -22,7 +22,7 @@ Result BK_PlaneMirrorCopy(const BK_Plane* source, BK_Plane* destination) {
     const uint8_t* from = source->data + y * source->pitch;
     std::reverse_copy(from, from + source->width, destination->data + y * destination->pitch);
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_AllocRegion(TMemHandle memory, BK_Point left_top, BK_Point right_bottom, MkMask* out) {
@@ -32,7 +32,7 @@ Result BK_AllocRegion(TMemHandle memory, BK_Point left_top, BK_Point right_botto
   out->data = MemBlock<uint8_t>::Zeroed(memory, out->pitch * height).release();
   if (out->data == nullptr) return kErrorNoMemory;
   out->rect = {left_top.x, left_top.y, right_bottom.x, right_bottom.y};
-  return 0;
+  return kOk;
 }
 
 void BK_BrowPlaneFree(TMemHandle memory, MkMask* region) {
@@ -50,8 +50,8 @@ Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const BK_Poi
                            MkMask* out) {
   if (source == nullptr || source->data == nullptr || out == nullptr) return kErrorInvalidArgument;
   float forward[6], back[6];
-  if (const Result result = BK_AffineFromTriangles(to, from, forward); result != 0) return result;
-  if (const Result result = BK_AffineFromTriangles(from, to, back); result != 0) return result;
+  TRY(BK_AffineFromTriangles(to, from, forward));
+  TRY(BK_AffineFromTriangles(from, to, back));
 
   const MkRect& rect = source->rect;
   BK_Point least = {INT32_MAX, INT32_MAX}, most = {INT32_MIN, INT32_MIN};
@@ -66,7 +66,7 @@ Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const BK_Poi
   const auto beyond = [](int32_t value) { return Even(value < INT32_MAX ? value + 1 : value); };
   const BK_Point left_top = {Even(least.x), Even(least.y)};
   const Result result = BK_AllocRegion(memory, left_top, {beyond(most.x), beyond(most.y)}, out);
-  if (result != 0) return result;
+  if (result != kOk) return result;
 
   const auto nearest = [](float value) { return SaturatingTruncate<int32_t>(static_cast<double>(value) + 0.5); };
   for (int32_t y = out->rect.top; y < out->rect.bottom; ++y) {
@@ -79,5 +79,5 @@ Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const BK_Poi
       to_row[x - out->rect.left] = source->data[int64_t{sy - rect.top} * source->pitch + sx - rect.left];
     }
   }
-  return 0;
+  return kOk;
 }

@@ -121,8 +121,7 @@ Result Corvane_Init(TMemHandle memory, uint64_t mode, CorvaneContext** out) {
   context->store = &whole->store;
   *out = context;
   if (mode & kCorvaneVideo) {
-    const Result result = SkinMask_Create(memory, &context->skin_mask_ctx);
-    if (result != 0) return result;
+    TRY(SkinMask_Create(memory, &context->skin_mask_ctx));
   }
   return BK_ThreadsInit(memory, &context->pool);
 }
@@ -155,11 +154,11 @@ Result Corvane_SetInput(CorvaneContext* context, const EngineImage* image, const
   }
   context->face_count = count;
   context->makeup = faces->makeup;
-  return 0;
+  return kOk;
 }
 
 Result Corvane_SetGlobalParam(CorvaneContext* context, int64_t value) {
   if (context == nullptr) return kErrorInvalidArgument;
   context->global_param = value;
-  return 0;
+  return kOk;
 }

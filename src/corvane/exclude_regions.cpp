@@ -75,15 +75,15 @@ Result Subtract(TMemHandle memory, const Region& region, int64_t scale, BK_Plane
   const BK_Plane& drawn = *region.plane;
   if (k == scale) return BK_SubtractMaskScaled(drawn, region.box, level, mask), 0;
   const int64_t width = drawn.width * scale / k, height = drawn.height * scale / k;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   OwnedPlane resized(memory, width, height);
   if (!resized) return kErrorNoMemory;
-  if (const Result result = BK_PlaneResizeBilinear(memory, &drawn, resized.get()); result != 0) return result;
+  TRY(BK_PlaneResizeBilinear(memory, &drawn, resized.get()));
   const Box& box = region.box;
   BK_SubtractMaskScaled(*resized,
                         {box.left * scale / k, box.top * scale / k, box.right * scale / k, box.bottom * scale / k},
                         level, mask);
-  return 0;
+  return kOk;
 }
 
 // ---- A: the wings of the nose ----
@@ -108,10 +108,10 @@ Result BK_DarkDetailMask(TMemHandle memory, const BK_Plane& grey, BK_Plane* mask
 
   OwnedPlane mean(memory, grey.width, grey.height);
   if (!mean) return kErrorNoMemory;
-  BK_PlaneCopy(&grey, mean.get());
+  TRY(BK_PlaneCopy(&grey, mean.get()));
   const int64_t sides = grey.width + grey.height;
   const int64_t radius = std::clamp<int64_t>(sides / 18, 1, 40);
-  if (const Result result = BK_BoxMeanParallel(memory, nullptr, &grey, mean.get(), radius); result != 0) return result;
+  TRY(BK_BoxMeanParallel(memory, nullptr, &grey, mean.get(), radius));
   for (int64_t y = 0; y < grey.height; ++y) {
     const uint8_t* luma = grey.data + y * grey.pitch;
     const uint8_t* around = mean->data + y * mean->pitch;
@@ -131,7 +131,7 @@ Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*
   constexpr uint8_t kPartner[kPoints] = {7, 6, 6, 7, 0, 1, 1, 0};
   constexpr int64_t kScale = 4;
   const int64_t width = image.width / kScale, height = image.height / kScale;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   // A ring: the points moved away from their partners across the nose, then back along points moved towards them.
   BK_Point ring[2 * kPoints];
   Box outline;
@@ -150,14 +150,14 @@ Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*
   region.box.top = Truncate(std::max(static_cast<double>(outline.top) - margin_y, 0.0));
   region.box.right = std::min(Truncate(static_cast<double>(outline.right) + margin_x), width - 1);
   region.box.bottom = std::min(Truncate(static_cast<double>(outline.bottom) + margin_y), height - 1);
-  if (region.box.IsEmpty()) return 0;
+  if (region.box.IsEmpty()) return kOk;
 
   OwnedPlane grey(memory, region.box.Width(), region.box.Height());
   if (!grey || !Allocate(memory, &region)) return kErrorNoMemory;
   Result result = Fill(memory, ring, 2 * kPoints, 255, &region);
-  if (result == 0) result = corvane::BK_GreyCrop(image, region.box, kScale, grey.get());
-  if (result == 0) result = BK_DarkDetailMask(memory, *grey, region.plane.get());
-  return result != 0 ? result : Subtract(memory, region, kScale, mask, k, level);
+  if (result == kOk) result = corvane::BK_GreyCrop(image, region.box, kScale, grey.get());
+  if (result == kOk) result = BK_DarkDetailMask(memory, *grey, region.plane.get());
+  return result != kOk ? result : Subtract(memory, region, kScale, mask, k, level);
 }
 
 // ---- B: the nose ----
@@ -166,7 +166,7 @@ Result ExcludeNose(TMemHandle memory, const BK_Image& image, const float (*landm
                    int64_t level) {
   constexpr int kPoints = kNose.count;
   const int64_t width = image.width / k, height = image.height / k;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   Vector points[kPoints], widened[kPoints];
   Vector centre = {0, 0};
   for (int i = 0; i < kPoints; ++i) {
@@ -194,15 +194,15 @@ Result ExcludeNose(TMemHandle memory, const BK_Image& image, const float (*landm
   region.box.top = std::max<int64_t>(outline.top - outline.Height() / 4, 0);
   region.box.right = std::min(outline.right + outline.Width() / 4, width);
   region.box.bottom = std::min(outline.bottom + outline.Height() / 4, height);
-  if (region.box.IsEmpty()) return 0;
+  if (region.box.IsEmpty()) return kOk;
 
   OwnedPlane grey(memory, region.box.Width(), region.box.Height());
   if (!grey || !Allocate(memory, &region)) return kErrorNoMemory;
   Result result = Fill(memory, polygon, kPoints, 180, &region);
-  if (result == 0) result = corvane::BK_GreyCrop(image, region.box, k, grey.get());
+  if (result == kOk) result = corvane::BK_GreyCrop(image, region.box, k, grey.get());
   const int64_t radius = std::clamp<int64_t>((grey->width + grey->height) / 40, 2, 64);
-  if (result == 0) result = corvane::FollowEdges(memory, *grey, region.plane.get(), radius, 1, 800.0f);
-  return result != 0 ? result : Subtract(memory, region, k, mask, k, level);
+  if (result == kOk) result = corvane::FollowEdges(memory, *grey, region.plane.get(), radius, 1, 800.0f);
+  return result != kOk ? result : Subtract(memory, region, k, mask, k, level);
 }
 
 // ---- C: the jaw line ----
@@ -244,23 +244,23 @@ Result ExcludeJaw(TMemHandle memory, const BK_Image& image, const float (*landma
                   int64_t level) {
   constexpr int kOutline = 2 * (kJawPoints - 1);
   const int64_t width = image.width / kJawScale, height = image.height / kJawScale;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   BK_Point broad[kOutline], narrow[kOutline];
   Region region;
   region.box = BK_ContourBand(landmarks, width, height, 2.4f, broad);
   const Box inner = BK_ContourBand(landmarks, width, height, 1.0f, narrow);
   region.box.Add(inner.left, inner.top);
   region.box.Add(inner.right, inner.bottom);
-  if (region.box.IsEmpty()) return 0;
+  if (region.box.IsEmpty()) return kOk;
 
   OwnedPlane grey(memory, region.box.Width(), region.box.Height());
   if (!grey || !Allocate(memory, &region)) return kErrorNoMemory;
   Result result = Fill(memory, broad, kOutline, 255, &region);
-  if (result == 0) result = Fill(memory, narrow, kOutline, 255, &region);
-  if (result == 0) result = corvane::BK_GreyCrop(image, region.box, kJawScale, grey.get());
+  if (result == kOk) result = Fill(memory, narrow, kOutline, 255, &region);
+  if (result == kOk) result = corvane::BK_GreyCrop(image, region.box, kJawScale, grey.get());
   const int64_t radius = std::clamp<int64_t>((grey->width + grey->height) / 40, 1, 12);
-  if (result == 0) result = corvane::FollowEdges(memory, *grey, region.plane.get(), radius, 1, 500.0f);
-  return result != 0 ? result : Subtract(memory, region, kJawScale, mask, k, level);
+  if (result == kOk) result = corvane::FollowEdges(memory, *grey, region.plane.get(), radius, 1, 500.0f);
+  return result != kOk ? result : Subtract(memory, region, kJawScale, mask, k, level);
 }
 
 using ExcludeFace = Result (*)(TMemHandle, const BK_Image&, const float (*)[2], BK_Plane*, int64_t, int64_t);

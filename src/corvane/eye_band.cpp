@@ -21,7 +21,7 @@ class CurvePoints {
   ~CurvePoints() { BK_FreeCurvePoints(memory_, &list_); }
   CurvePoints(const CurvePoints&) = delete;
 
-  explicit operator bool() const { return result_ == 0 && list_.count > 0; }
+  explicit operator bool() const { return result_ == kOk && list_.count > 0; }
   int64_t count() const { return list_.count; }
   // Every fourth point, and the last one if wanted.
   BK_Point* CopyTo(BK_Point* out, bool with_last) const {
@@ -88,7 +88,7 @@ Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBl
   *out = {};
   Box bounds;
   for (const BK_Point point : outline) bounds.Add(point.x, point.y);
-  if (bounds.IsEmpty()) return 0;
+  if (bounds.IsEmpty()) return kOk;
   const float margin = 0.2f * static_cast<float>(std::max(bounds.Width(), bounds.Height()));
   const auto begin = [&](int64_t value) {
     return SaturatingTruncate<int64_t>(std::max(static_cast<float>(value) - margin, 0.0f));
@@ -98,7 +98,7 @@ Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBl
   };
   const Box window = {begin(bounds.left), begin(bounds.top), end(bounds.right, image.width),
                       end(bounds.bottom, image.height)};
-  if (window.IsEmpty()) return 0;
+  if (window.IsEmpty()) return kOk;
 
   EyeBand band = {OwnedPlane(memory, window.Width(), window.Height()),
                   OwnedPlane(memory, window.Width(), window.Height())};
@@ -110,10 +110,10 @@ Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBl
   }
   BK_PlaneFill(band.mask.get(), 0);
   Result result = BK_FillPolygonMask(memory, band.mask.get(), moved.get(), static_cast<int32_t>(moved.size()), 250);
-  if (result == 0) result = BK_GreyCrop(image, window, 1, band.luma.get());
-  if (result != 0) return result;
+  if (result == kOk) result = BK_GreyCrop(image, window, 1, band.luma.get());
+  if (result != kOk) return result;
   band.mask->rect = {static_cast<int32_t>(window.left), static_cast<int32_t>(window.top),
                      static_cast<int32_t>(window.right), static_cast<int32_t>(window.bottom)};
   *out = std::move(band);
-  return 0;
+  return kOk;
 }

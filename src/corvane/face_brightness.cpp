@@ -21,10 +21,10 @@ int64_t SampleStep(const BK_Image& image) {
 // Mean of the samples without the darkest twelfth. `inside` (may be null) has the box's size.
 Result MeasureBrightness(TMemHandle memory, const BK_Image& image, const corvane::Box& box, int64_t step,
                          const BK_Plane* inside, uint32_t* out) {
-  if (box.IsEmpty()) return 0;
+  if (box.IsEmpty()) return kOk;
   OwnedPlane luma(memory, box.Width(), box.Height());
   if (!luma) return kErrorNoMemory;
-  if (const Result result = corvane::BK_GreyCrop(image, box, step, luma.get()); result != 0) return result;
+  TRY(corvane::BK_GreyCrop(image, box, step, luma.get()));
   uint64_t histogram[256] = {}, total = 0;
   for (int64_t y = 0; y < luma->height; ++y) {
     const uint8_t* row = luma->data + y * luma->pitch;
@@ -46,7 +46,7 @@ Result MeasureBrightness(TMemHandle memory, const BK_Image& image, const corvane
     count += histogram[i];
   }
   if (count > 0) *out = static_cast<uint32_t>(sum / count);
-  return 0;
+  return kOk;
 }
 
 Result BK_RectBrightness(TMemHandle memory, const BK_Image& image, const int32_t rect[4], uint32_t* out) {
@@ -72,7 +72,7 @@ Result BK_PolygonBrightness(TMemHandle memory, const BK_Image& image, const floa
     };
     points[i] = {at(landmarks[i][0], image.width), at(landmarks[i][1], image.height)};
   }
-  if (const Result result = BK_FillPolygonMask(memory, inside.get(), points, kContour, 255); result != 0) return result;
+  TRY(BK_FillPolygonMask(memory, inside.get(), points, kContour, 255));
   const BK_Rect& rect = inside->rect;
   const corvane::Box box = {rect.left, rect.top, rect.right, rect.bottom};
   return MeasureBrightness(memory, image, box, step, inside.get(), out);

@@ -136,7 +136,7 @@ Result Grow(TMemHandle memory, const Work& work, const BK_SampleList& samples, b
   const int64_t width = work.image->width, height = work.image->height;
   const int64_t x0 = (work.x.begin + work.x.end) / 2, y0 = (work.y.begin + work.y.end) / 2;
   const int64_t a = Square(work.x.end - x0) * (lying ? 2 : 1), b = Square(work.y.end - y0) * (lying ? 1 : 2);
-  if (a < 1 || b < 1) return 0;
+  if (a < 1 || b < 1) return kOk;
   const int64_t weight_x = a > b ? 64 : 64 * b / a, weight_y = a > b ? 64 * a / b : 64, limit = 64 * std::max(a, b);
 
   const int64_t capacity = width * height;
@@ -172,7 +172,7 @@ Result Grow(TMemHandle memory, const Work& work, const BK_SampleList& samples, b
       if (y > 0) push(x, y - 1);
     }
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -180,7 +180,7 @@ Result Grow(TMemHandle memory, const Work& work, const BK_SampleList& samples, b
 Result BK_SkinMaskFromFaceColour(TMemHandle memory, const BK_Image* image, const int32_t (*rects)[4], int64_t count,
                                  const int64_t* rolls, const BK_FacePoints95* points, int64_t scale_x, int64_t scale_y,
                                  BK_Plane* mask) {
-  if (count < 1) return 0;
+  if (count < 1) return kOk;
   if (mask == nullptr) return kErrorGeneral;
   if (image == nullptr || rects == nullptr || scale_x < 1 || scale_y < 1) return kErrorInvalidArgument;
   const MemBlock<uint16_t[2]> positions(memory, kMaxSamples);
@@ -221,10 +221,10 @@ Result BK_SkinMaskFromFaceColour(TMemHandle memory, const BK_Image* image, const
     }
     Result result = BK_TrimSampleOutliers(memory, reference, &samples, 0);
     const bool lying = (roll > 45 && roll <= 135) || (roll > 225 && roll <= 315);
-    if (result == 0) {
+    if (result == kOk) {
       result = Grow(memory, work, samples, lying, work.x.from / scale_x, work.y.from / scale_y, mask);
     }
-    if (result != 0) return result;
+    if (result != kOk) return result;
   }
   mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
   return any_face && !any_sample ? kErrorNoSkinSample : 0;

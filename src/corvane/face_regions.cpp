@@ -59,11 +59,10 @@ bool BK_PadRegion(TMemHandle memory, const MkMask& source, int32_t margin, int64
 Result BK_SmoothRegion(TMemHandle memory, const MkMask& region) {
   const int32_t width = Width(region.rect), height = Height(region.rect);
   const int32_t pitch = static_cast<int32_t>(region.pitch);
-  if (const Result result = BK_BoxMean8(memory, region.data, pitch, width, height, region.data, 8); result != 0) {
-    return result;
-  }
+  TRY(BK_BoxMean8(memory, region.data, pitch, width, height, region.data, 8));
   const int32_t more = std::min((width + height) / 12, 24) - 8;
-  return more < 1 ? 0 : BK_BoxMean8(memory, region.data, pitch, width, height, region.data, std::min(more, 8));
+  return more < 1 ? Result(kOk)
+                  : BK_BoxMean8(memory, region.data, pitch, width, height, region.data, std::min(more, 8));
 }
 
 // Takes every k-th pixel of the region away from a mask at 1/k.
@@ -85,10 +84,10 @@ void BK_SubtractRegionScaled(const MkMask& region, int64_t k, int64_t level, BK_
 // Takes the region away from a mask at 1/k with an edge that grows with the region.
 Result BK_SubtractRegionSoft(TMemHandle memory, const MkMask& region, int64_t k, int64_t level, BK_Plane* mask) {
   constexpr int64_t kMargin = 24;
-  if (level < 1 || IsEmpty(region)) return 0;
+  if (level < 1 || IsEmpty(region)) return kOk;
   const int64_t left = region.rect.left / k, right = std::min(region.rect.right / k, mask->width);
   const int64_t top = region.rect.top / k, bottom = std::min(region.rect.bottom / k, mask->height);
-  if (left >= right || top >= bottom) return 0;
+  if (left >= right || top >= bottom) return kOk;
   OwnedPlane small(memory, right - left, bottom - top);
   const int64_t x0 = std::max<int64_t>(left - kMargin, 0), x1 = std::min(right + kMargin, mask->width);
   const int64_t y0 = std::max<int64_t>(top - kMargin, 0), y1 = std::min(bottom + kMargin, mask->height);
@@ -100,7 +99,7 @@ Result BK_SubtractRegionSoft(TMemHandle memory, const MkMask& region, int64_t k,
   full.pitch = region.pitch;
   full.width = Width(region.rect);
   full.height = Height(region.rect);
-  BK_PlaneResizeNearest(&full, small.get());
+  TRY(BK_PlaneResizeNearest(&full, small.get()));
   BK_PlaneFill(soft.get(), 0);
   const int64_t weight = LevelWeight(level, 255);
   for (int64_t y = 0; y < small->height; ++y) {
@@ -112,13 +111,13 @@ Result BK_SubtractRegionSoft(TMemHandle memory, const MkMask& region, int64_t k,
   const Result result =
       BK_BoxMean8(memory, soft->data, static_cast<int32_t>(soft->pitch), static_cast<int32_t>(soft->width),
                   static_cast<int32_t>(soft->height), soft->data, static_cast<int32_t>(radius));
-  if (result != 0) return result;
+  if (result != kOk) return result;
   for (int64_t y = 0; y < soft->height; ++y) {
     const uint8_t* from = soft->data + y * soft->pitch;
     uint8_t* to = mask->data + (y + y0) * mask->pitch + x0;
     for (int64_t x = 0; x < soft->width; ++x) to[x] = to[x] > from[x] ? to[x] - from[x] : 0;
   }
-  return 0;
+  return kOk;
 }
 
 // ---- Soft lines ----
@@ -144,16 +143,16 @@ void BK_DrawThickLine(BK_Plane* plane, BK_Point a, BK_Point b, int64_t k, uint8_
 }
 
 Result BK_SubtractSoftLine(TMemHandle memory, BK_Plane* mask, BK_Point a, BK_Point b, int64_t k, int64_t value) {
-  if (value < 1) return 0;
+  if (value < 1) return kOk;
   OwnedPlane line(memory, mask->width, mask->height);
   if (!line) return kErrorNoMemory;
   BK_PlaneFill(line.get(), 0);
   line->rect = {0, 0, static_cast<int32_t>(line->width), static_cast<int32_t>(line->height)};
   BK_DrawThickLine(line.get(), a, b, k, static_cast<uint8_t>(std::min<int64_t>(value, 255)));
   line->rect = BK_BoundingRectNotValue(line.get(), 0);
-  if (line->rect.left >= line->rect.right || line->rect.top >= line->rect.bottom) return 0;
+  if (line->rect.left >= line->rect.right || line->rect.top >= line->rect.bottom) return kOk;
   const Result result = BK_SmoothMaskRect(memory, line.get(), line.get(), 8);
-  if (result == 0) BK_MaskSubtract(mask, line.get(), mask);
+  if (result == kOk) BK_MaskSubtract(mask, line.get(), mask);
   return result;
 }
 
@@ -165,7 +164,7 @@ bool Keep(TMemHandle memory, const MkMask& drawn, OwnedRegion* out) {
 }
 
 Result DrawEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegions* regions) {
-  if (regions->eyes_known) return 0;
+  if (regions->eyes_known) return kOk;
   float points[corvane::kLandmarks][2];
   std::copy_n(&landmarks[0][0], 2 * corvane::kLandmarks, &points[0][0]);
   for (int i = kEye1.first; i < kEye2.end(); ++i) {
@@ -174,19 +173,19 @@ Result DrawEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegion
   }
   MkMask eyes[2] = {};
   Result result = MK_SetFaceLandmarks(context->makeup, points, corvane::kLandmarks);
-  if (result == 0) result = MK_GetEyeMasks(context->makeup, &eyes[0], &eyes[1]);
-  if (result != 0) return result;
+  if (result == kOk) result = MK_GetEyeMasks(context->makeup, &eyes[0], &eyes[1]);
+  if (result != kOk) return result;
   for (int i = 0; i < 2; ++i) {
     regions->eyes[i] = {};
     if (!Keep(context->mem_mgr, eyes[i], &regions->eyes[i].drawn)) return kErrorNoMemory;
   }
   regions->eyes_known = true;
-  return 0;
+  return kOk;
 }
 
 Result CutEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegions* regions, BK_Plane* mask, int64_t k,
                int64_t level) {
-  if (const Result result = DrawEyes(context, landmarks, regions); result != 0) return result;
+  TRY(DrawEyes(context, landmarks, regions));
   const int64_t width = mask->width * k, height = mask->height * k;
   for (EyeRegion& eye : regions->eyes) {
     if (eye.soft_width != width || eye.soft_height != height) {
@@ -194,14 +193,14 @@ Result CutEyes(CorvaneContext* context, const float (*landmarks)[2], FaceRegions
       const MkMask visible = Clip(eye.drawn.mask, width - 1, height - 1);
       if (!BK_PadRegion(context->mem_mgr, visible, 16, width, height, &eye.soft)) return kErrorNoMemory;
       if (!IsEmpty(eye.soft.mask)) {
-        if (const Result result = BK_SmoothRegion(context->mem_mgr, eye.soft.mask); result != 0) return result;
+        TRY(BK_SmoothRegion(context->mem_mgr, eye.soft.mask));
       }
       eye.soft_width = width;
       eye.soft_height = height;
     }
     if (!IsEmpty(eye.soft.mask)) BK_SubtractRegionScaled(eye.soft.mask, k, level, mask);
   }
-  return 0;
+  return kOk;
 }
 
 Result CutMouth(CorvaneContext* context, const float (*landmarks)[2], FaceRegions* regions, BK_Plane* mask, int64_t k,
@@ -217,8 +216,8 @@ Result CutMouth(CorvaneContext* context, const float (*landmarks)[2], FaceRegion
     }
     MkMask mouth = {};
     Result result = MK_SetFaceLandmarks(context->makeup, points, corvane::kLandmarks);
-    if (result == 0) result = MK_GetMouthMask(context->makeup, &mouth);
-    if (result != 0) return result;
+    if (result == kOk) result = MK_GetMouthMask(context->makeup, &mouth);
+    if (result != kOk) return result;
     if (!Keep(context->mem_mgr, mouth, &regions->mouth[halved])) return kErrorNoMemory;
     regions->mouth_known[halved] = true;
   }
@@ -237,13 +236,13 @@ Result CutLines(TMemHandle memory, const BK_FacePoints95& face, Kind kind, BK_Pl
   };
   if (kind == Kind::kMouth) return cut(kMouthLeft, kMouthRight, 255);
   const Result result = cut(kEye1Outer, kEye1Inner, level);
-  return result != 0 ? result : cut(kEye2Inner, kEye2Outer, level);
+  return result != kOk ? result : cut(kEye2Inner, kEye2Outer, level);
 }
 
 Result Corvane_FaceRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k, Kind kind, const int64_t* levels) {
   if (context == nullptr || mask == nullptr || k < 1) return kErrorInvalidArgument;
   if (context->face_count < 1) return context->mode & corvane::kFacelessModes ? 0 : kErrorNoFaceForMasks;
-  if (context->face_landmarks == nullptr) return 0;
+  if (context->face_landmarks == nullptr) return kOk;
   BK_FacePoints95 points[corvane::kMaxFaces];
   corvane::FillFacePoints(*context, points);
   Outcome outcome;
@@ -251,12 +250,12 @@ Result Corvane_FaceRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k
     const int64_t level = corvane::LevelOf(levels, i);
     const float(*landmarks)[2] = corvane::FullLandmarks(*context, i);
     FaceRegions* regions = &context->store->regions[i];
-    Result result = 0;
+    Result result = kOk;
     if (landmarks != nullptr && level > 0) {
       result = kind == Kind::kEyes ? CutEyes(context, landmarks, regions, mask, k, level)
                                    : CutMouth(context, landmarks, regions, mask, k, level);
     }
-    if (landmarks == nullptr || (context->makeup == nullptr && result != 0)) {
+    if (landmarks == nullptr || (context->makeup == nullptr && result != kOk)) {
       result = CutLines(context->mem_mgr, points[i], kind, mask, k, level);
     }
     if (result == kErrorNoMemory) return result;
@@ -316,11 +315,11 @@ Result BK_GetEyeMasks(MakeupContext* makeup, const BK_LandmarkSet* landmarks, Mk
     return kErrorInvalidArgument;
   }
   const Result result = MK_SetFaceLandmarks(makeup, landmarks->points, landmarks->count);
-  return result != 0 ? result : MK_GetEyeMasks(makeup, first, second);
+  return result != kOk ? result : MK_GetEyeMasks(makeup, first, second);
 }
 
 Result BK_GetFaceRegionMask(MakeupContext* makeup, const BK_LandmarkSet* landmarks, MkMask* mouth) {
   if (landmarks == nullptr || landmarks->count != corvane::kLandmarks || mouth == nullptr) return kErrorInvalidArgument;
   const Result result = MK_SetFaceLandmarks(makeup, landmarks->points, landmarks->count);
-  return result != 0 ? result : MK_GetMouthMask(makeup, mouth);
+  return result != kOk ? result : MK_GetMouthMask(makeup, mouth);
 }

@@ -20,7 +20,7 @@ Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step,
       kit::LoadRow(pixels, 0, box.left * step, row, step, grey->width, to);
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result corvane::FollowEdges(TMemHandle memory, const BK_Plane& guide, BK_Plane* mask, int64_t radius, int64_t subsample,

@@ -43,7 +43,7 @@ Result ByNearestFace(const CorvaneContext& context, const int64_t* levels, BK_Pl
     uint8_t* to = mask->data + y * mask->pitch;
     for (int64_t x = 0; x < width; ++x) to[x] = static_cast<uint8_t>((skin[x] * weight[x] + 128) >> 8);
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ Result Corvane_BuildLevelMask(CorvaneContext* context, BK_Plane* mask, const int
     return kErrorInvalidArgument;
   }
   const int64_t count = context->face_count;
-  if (!BK_AnyLevelPositive(levels, count)) return 0;
+  if (!BK_AnyLevelPositive(levels, count)) return kOk;
   BK_PlaneFill(mask, 0);
   mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
   const auto merge = [&](const BK_Plane& plane, int64_t level) { return BK_MaskMaxScaled(mask, &plane, mask, level); };
@@ -82,7 +82,7 @@ Result Corvane_BuildLevelMask(CorvaneContext* context, BK_Plane* mask, const int
     return merge(context->skin_mask, levels[0]);
   }
   Result result = merge(context->face_planes[0], levels[0]);
-  if (result == 0 && (context->mode & kCorvaneFaceless)) result = merge(context->body_mask, levels[0]);
-  for (int64_t i = 1; result == 0 && i < count; ++i) result = merge(context->face_planes[i], levels[i]);
+  if (result == kOk && (context->mode & kCorvaneFaceless)) result = merge(context->body_mask, levels[0]);
+  for (int64_t i = 1; result == kOk && i < count; ++i) result = merge(context->face_planes[i], levels[i]);
   return result;
 }

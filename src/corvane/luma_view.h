@@ -30,7 +30,7 @@ class LumaView {
 
   Result result() const { return result_; }
   BK_Plane& plane() { return plane_; }
-  Result WriteBack() { return copy_ ? BK_ExchangeLuma(&image_, copy_.get(), 1, nullptr) : kOk; }
+  Result WriteBack() { return copy_ ? BK_ExchangeLuma(&image_, copy_.get(), 1, nullptr) : Result(kOk); }
 
  private:
   BK_Image image_;

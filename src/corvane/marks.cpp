@@ -73,7 +73,7 @@ Result marks::SampleLuma(const BK_Image& image, const Area& area, bool nearest, 
       left = std::min(right, width - 1);
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result marks::SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& area, int64_t scale, BK_Plane* out) {
@@ -89,7 +89,7 @@ Result marks::SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& ar
   }
   BK_ResizePlaneDouble(crop->data, crop->pitch, crop->width, crop->height, out->data, out->pitch, out->width,
                        out->height, 0);
-  return 0;
+  return kOk;
 }
 
 void marks::Region::Paint(uint8_t value, BK_Plane* plane) const {
@@ -172,25 +172,25 @@ void marks::ClearWhereZero(const BK_Plane& mask, BK_Plane* plane) {
 Result marks::FindDarkSpots(TMemHandle memory, const BK_Plane& source, int64_t side, int32_t depth, BK_Plane* out) {
   if (side >= source.width || side >= source.height) {  // no window fits, so nothing stands out
     for (int64_t y = 0; y < out->height; ++y) std::fill_n(out->data + y * out->pitch, out->width, 0);
-    return 0;
+    return kOk;
   }
   const Result result =
       BK_BoxMeanClipped(memory, source.data, source.pitch, BK_U8, out->data, out->pitch, BK_U8, source.width,
                         static_cast<uint32_t>(source.height), static_cast<uint32_t>(side));
-  if (result != 0) return result;
+  if (result != kOk) return result;
   for (int64_t y = 0; y < out->height; ++y) {
     const uint8_t* from = source.data + y * source.pitch;
     uint8_t* to = out->data + y * out->pitch;
     for (int64_t x = 0; x < out->width; ++x) to[x] = from[x] + depth <= to[x] ? 255 : 0;
   }
-  return 0;
+  return kOk;
 }
 
 Result marks::LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Plane& skin, BK_Plane* out) {
   constexpr int64_t kReach = 5, kWindow = 2 * kReach + 1;
   const int64_t width = luma.width, height = luma.height;
   for (int64_t y = 0; y < height; ++y) std::fill_n(out->data + y * out->pitch, width, 128);
-  if (width < kWindow || height < kWindow) return 0;
+  if (width < kWindow || height < kWindow) return kOk;
   // Sums over the window's rows for each column: luma in the upper, pixels in the lower half.
   const MemBlock<uint32_t> columns = MemBlock<uint32_t>::Zeroed(memory, width);
   if (!columns) return kErrorNoMemory;
@@ -217,7 +217,7 @@ Result marks::LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Pl
     }
     add_row(y - kReach, static_cast<uint32_t>(-1));
   }
-  return 0;
+  return kOk;
 }
 
 bool marks::IsCentral(const Region& region, const BK_Plane& plane, int64_t roll) {
@@ -243,15 +243,15 @@ Result marks::ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const BK_
   if (!edges || !scratch || !grower) return kErrorNoMemory;
   Result result = BK_DetectEdges(memory, luma.data, luma.pitch, region->data, region->pitch, scratch->data,
                                  scratch->pitch, edges->data, edges->pitch, luma.width, luma.height);
-  if (result == 0) result = BK_GrowMaskValue(memory, edges->data, edges->pitch, luma.width, luma.height, 3, 3, kEdge);
+  if (result == kOk) result = BK_GrowMaskValue(memory, edges->data, edges->pitch, luma.width, luma.height, 3, 3, kEdge);
   const int64_t width = nose.right - nose.left, height = nose.bottom - nose.top;
   uint8_t* const inside = edges->data + nose.top * edges->pitch + nose.left;
-  if (result == 0) result = BK_GrowMaskValue(memory, inside, edges->pitch, width, height, 3, 3, kEdge);
-  if (result == 0) result = BK_GrowMaskNonValue(memory, inside, edges->pitch, width, height, 2, 2, kEdge);
-  if (result != 0) return result;
+  if (result == kOk) result = BK_GrowMaskValue(memory, inside, edges->pitch, width, height, 3, 3, kEdge);
+  if (result == kOk) result = BK_GrowMaskNonValue(memory, inside, edges->pitch, width, height, 2, 2, kEdge);
+  if (result != kOk) return result;
   ClearLargeRegions(&grower, edges.get(), kEdge, 255, kLong);
   ClearWhereZero(*edges, region);
-  return 0;
+  return kOk;
 }
 
 void marks::ClearAroundBright(const BK_Plane& contrast, uint8_t bright, const BK_Plane* keep, BK_Plane* marks) {

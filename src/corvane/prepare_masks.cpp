@@ -52,11 +52,11 @@ Result SmoothMasks(CorvaneContext* context) {
   };
   const int64_t filled_planes = context->face_planes_valid ? context->face_count : 0;
   for (int64_t i = 0; i < filled_planes; ++i) {
-    if (const Result result = smooth(&context->face_planes[i]); result != 0) return result;
+    TRY(smooth(&context->face_planes[i]));
   }
-  if (const Result result = smooth(&context->copy_mask); result != 0) return result;
+  TRY(smooth(&context->copy_mask));
   const uint64_t segmented = kCorvaneFaceless | kCorvaneGuidedMask;
-  if (context->face_count < 1 && (context->mode & segmented) != segmented) return 0;
+  if (context->face_count < 1 && (context->mode & segmented) != segmented) return kOk;
   return smooth(&context->skin_mask);
 }
 
@@ -76,7 +76,7 @@ Result BuildMasks(CorvaneContext* context, const BK_Image& image) {
                        context->face_roll, with_points ? points : nullptr, context->work_scale, context->work_scale,
                        &context->copy_mask, &context->skin_mask, &context->net_mask, context->face_planes,
                        context->mode, &context->face_planes_valid, &context->segmentation);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   if (with_points && !(context->mode & kCorvaneFaceless)) {
     corvane::FillFacePoints(*context, points);
     for (int64_t i = 0; i < context->face_count; ++i) {
@@ -85,12 +85,12 @@ Result BuildMasks(CorvaneContext* context, const BK_Image& image) {
     }
   }
   result = SmoothMasks(context);
-  if (result != 0) return result;
-  BK_PlaneCopy(&context->skin_mask, &context->body_mask);
+  if (result != kOk) return result;
+  TRY(BK_PlaneCopy(&context->skin_mask, &context->body_mask));
   for (int64_t i = 0; context->face_planes_valid && i < context->face_count; ++i) {
     BK_MaskSubtract(&context->body_mask, &context->face_planes[i], &context->body_mask);
   }
-  return 0;
+  return kOk;
 }
 
 EngineImage GreyView(const BK_Plane& plane) {
@@ -126,9 +126,9 @@ Result Corvane_PrepareMasks(CorvaneContext* context, MakeupContext* makeup, cons
   Result& result = context->store->masks_result;
   if (context->skin_mask.data == nullptr) {
     BK_Image frame = image != nullptr ? BK_ImageFromEngineDesc(image) : context->image;
-    BK_NormalizeImage(&frame);
+    TRY(BK_NormalizeImage(&frame));
     Corvane_ChooseWorkScale(frame.width, frame.height, context);
-    result = AllocateMasks(context, frame) ? BuildMasks(context, frame) : kErrorNoMemory;
+    result = AllocateMasks(context, frame) ? BuildMasks(context, frame) : Result(kErrorNoMemory);
   }
   if (skin_view != nullptr) *skin_view = GreyView(context->skin_mask);
   if (net_view != nullptr) *net_view = GreyView(context->net_mask);
@@ -139,12 +139,12 @@ Result Corvane_MeasureBrightness(CorvaneContext* context, const EngineImage* ima
   if (context == nullptr) return kErrorInvalidArgument;
   if (context->dark_level >= 0) {
     if (out != nullptr) *out = context->dark_level;
-    return 0;
+    return kOk;
   }
   BK_Image frame = image != nullptr ? BK_ImageFromEngineDesc(image) : context->image;
-  BK_NormalizeImage(&frame);
+  TRY(BK_NormalizeImage(&frame));
   uint32_t histogram[256];
-  if (const Result result = BK_ImageHistogram(&frame, histogram); result != 0) return result;
+  TRY(BK_ImageHistogram(&frame, histogram));
   uint64_t total = 0;
   for (const uint32_t count : histogram) total += count;
   // The luma below which a thousandth of the picture lies.
@@ -167,5 +167,5 @@ Result Corvane_MeasureBrightness(CorvaneContext* context, const EngineImage* ima
   }
   context->dark_level = level;
   if (out != nullptr) *out = level;
-  return 0;
+  return kOk;
 }

@@ -80,7 +80,7 @@ Result MeanColour(const BK_Image& image, const BK_Plane& mask, const corvane::Bo
       ++bins[luma];
     });
     *colour = sums.count > 0 ? sums.Mean() : kColourWithoutSkin;
-    return 0;
+    return kOk;
   }
   if (image.format != BK_FMT_BGR || !accept_bgr) return kErrorUnsupportedFormat;
   ForEachSkinPixel(mask, box, step, least, [&](int64_t x, int64_t y) {
@@ -93,7 +93,7 @@ Result MeanColour(const BK_Image& image, const BK_Plane& mask, const corvane::Bo
   });
   *colour = kColourWithoutSkin;
   if (sums.count > 0) BK_RgbToYuv(sums.Mean(), colour);
-  return 0;
+  return kOk;
 }
 
 int64_t DownTo4(int64_t value) { return value & ~int64_t{3}; }
@@ -129,8 +129,8 @@ Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Pl
   }
   BK_PlaneFill(region, 0);
   Result result = BK_FillPolygonMask(memory, region, jaw, kLast + 1, 255);
-  if (result == 0) result = cut(kBrow1);
-  if (result == 0) result = cut(kBrow2);
+  if (result == kOk) result = cut(kBrow1);
+  if (result == kOk) result = cut(kBrow2);
   // Opposite points move apart: corners by an eighth of their distance, the upper edge by half of it, then the lower
   // one by a part of what it has become.
   const auto cut_enlarged = [&](Run outline, int32_t lower) {
@@ -144,10 +144,10 @@ Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Pl
     }
     return cut(outline);
   };
-  if (result == 0) result = cut_enlarged(kEye1, 2);
-  if (result == 0) result = cut_enlarged(kEye2, 2);
-  if (result == 0) result = cut_enlarged(kOuterLips, 4);
-  if (result == 0) result = cut({kNoseWing1, 6});
+  if (result == kOk) result = cut_enlarged(kEye1, 2);
+  if (result == kOk) result = cut_enlarged(kEye2, 2);
+  if (result == kOk) result = cut_enlarged(kOuterLips, 4);
+  if (result == kOk) result = cut({kNoseWing1, 6});
   return result;
 }
 
@@ -162,11 +162,11 @@ Result corvane::BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], 
     scaled[i] = {static_cast<int32_t>(points[i].x / scale), static_cast<int32_t>(points[i].y / scale)};
   }
   Result result = DrawBareSkin(memory, scaled, rule.even_jaw, region.get());
-  if (result == 0 && rule.shrink > 1) {
+  if (result == kOk && rule.shrink > 1) {
     result = BK_GrowMaskValue(memory, region->data, region->pitch, region->width, region->height, rule.shrink,
                               rule.shrink, 0);
   }
-  if (result != 0) return result;
+  if (result != kOk) return result;
 
   uint32_t histogram[256] = {};
   int64_t pixels = 0;
@@ -198,7 +198,7 @@ Result corvane::BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], 
     for (int64_t x = 0; x < mask->width; ++x) row[x] = row[x] < threshold ? 0 : 255;
   }
   mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
-  return 0;
+  return kOk;
 }
 
 bool corvane::CanMeasure(const BK_Image& image, const int32_t rect[4], int64_t scale) {
@@ -218,7 +218,7 @@ Result Corvane_EstimateSkinColour(CorvaneContext* context, const BK_Image* image
   const int64_t face = corvane::LargestFace(context->face_rects, context->face_count);
   if (face < 0) {
     *colour = kColourWithoutFace;
-    return 0;
+    return kOk;
   }
   if (context->skin_mask.data == nullptr) return kErrorInvalidArgument;
   const corvane::Box box =
@@ -230,7 +230,7 @@ Result Corvane_EstimateSkinColour(CorvaneContext* context, const BK_Image* image
 Result Corvane_FaceMaskColour(CorvaneContext* context, const BK_Image* image, const BK_Plane* mask, uint32_t* colour,
                               int64_t face, uint32_t* histogram) {
   if (context == nullptr || image == nullptr || mask == nullptr || colour == nullptr) return kErrorInvalidArgument;
-  if (context->face_count < 1) return 0;
+  if (context->face_count < 1) return kOk;
   if (face < 0 || face >= context->face_count || context->face_rects == nullptr || context->work_scale < 1) {
     return kErrorInvalidArgument;
   }
@@ -241,22 +241,20 @@ Result Corvane_SkinToneColour(CorvaneContext* context, const BK_Image* image, ui
   if (context == nullptr || colour == nullptr) return kErrorInvalidArgument;
   if (image == nullptr) return kErrorNoDestination;
   *colour = kColourWithoutSkin;
-  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr); result != 0) {
-    return result;
-  }
+  TRY(Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr));
   const int64_t face = corvane::LargestFace(context->face_rects, context->face_count);
-  if (face < 0) return 0;
+  if (face < 0) return kOk;
   const auto& [left, top, right, bottom] = context->face_rects[face];
   const float(*landmarks)[2] = corvane::FullLandmarks(*context, face);
   if (right <= left || bottom <= top || landmarks == nullptr ||
       !corvane::CanMeasure(*image, context->face_rects[face], context->work_scale))
-    return 0;
+    return kOk;
   OwnedPlane skin(context->mem_mgr, context->skin_mask.width, context->skin_mask.height);
   if (!skin) return kErrorNoMemory;
-  BK_PlaneCopy(&context->skin_mask, skin.get());
+  TRY(BK_PlaneCopy(&context->skin_mask, skin.get()));
   BK_FacePoints95 points;
   BK_ToFacePoints95(landmarks, &points);
   const Result result =
       corvane::BK_FaceSkinRegion(context->mem_mgr, points.points, context->work_scale, {}, skin.get());
-  return result != 0 ? result : Corvane_FaceMaskColour(context, image, skin.get(), colour, face, nullptr);
+  return result != kOk ? result : Corvane_FaceMaskColour(context, image, skin.get(), colour, face, nullptr);
 }

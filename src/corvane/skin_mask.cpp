@@ -22,7 +22,7 @@ constexpr uint32_t kByColour[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_
 // The picture as the skin-mask component takes it.
 Result ToComponent(const BK_Image& image, const uint32_t (&accepted)[6], SkinMaskImage* out) {
   BK_Image frame = image;
-  if (const Result result = BK_NormalizeImage(&frame); result != 0) return result;
+  TRY(BK_NormalizeImage(&frame));
   if (std::find(std::begin(accepted), std::end(accepted), image.format) == std::end(accepted))
     return kErrorUnsupportedFormat;
   *out = {};
@@ -36,7 +36,7 @@ Result ToComponent(const BK_Image& image, const uint32_t (&accepted)[6], SkinMas
     std::copy_n(frame.plane, 4, out->plane);
     std::copy_n(frame.pitch, 4, out->pitch);
   }
-  return 0;
+  return kOk;
 }
 
 SkinMaskPlane ToComponent(const BK_Plane& mask) {
@@ -66,7 +66,7 @@ class StillContext {
  private:
   SkinMaskContext* context_;
   bool own_;
-  Result result_ = 0;
+  Result result_ = kOk;
 };
 
 // Leaves each face what earlier faces do not cover yet, and adds it to the whole.
@@ -109,8 +109,8 @@ Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage
     Job& job = *static_cast<Job*>(argument);
     return job.result = SkinMask_ProcessImage(job.context, job.image, &job.face, &job.plane);
   };
-  BK_ThreadPool* pool = nullptr;  // without one it takes longer
-  if (faces.count > 1) BK_ThreadsInit(memory, &pool);
+  BK_ThreadPool* pool = nullptr;                                          // without one it takes longer
+  if (faces.count > 1) static_cast<void>(BK_ThreadsInit(memory, &pool));  // without it, this thread does the work
   BK_ThreadsRun(pool, run, arguments, faces.count);
   BK_ThreadsUninit(pool);
 
@@ -118,7 +118,7 @@ Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage
   for (int64_t i = 0; i < faces.count; ++i) {
     const Result result = jobs[i].result;
     if (result == kErrorNoMemory) return result;
-    if (result == 0) {
+    if (result == kOk) {
       MergeFace(&per_face[i], mask);
     } else {
       __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(i),
@@ -148,7 +148,7 @@ Result MarkedShare(TMemHandle memory, const int32_t rect[4], const BK_FacePoints
   BK_Rect box = {static_cast<int32_t>((rect[0] + inset_x) / scale), static_cast<int32_t>((rect[1] + inset_y) / scale),
                  static_cast<int32_t>((rect[2] - inset_x) / scale), static_cast<int32_t>((rect[3] - inset_y) / scale)};
   BK_RectClip(&box, 0, 0, static_cast<int32_t>(mask.width), static_cast<int32_t>(mask.height));
-  if (BK_RectIsEmpty(box)) return 0;
+  if (BK_RectIsEmpty(box)) return kOk;
   OwnedPlane skin(memory, box.right - box.left, box.bottom - box.top);
   if (!skin) return kErrorNoMemory;
   BK_PlaneFill(skin.get(), 255);
@@ -159,8 +159,7 @@ Result MarkedShare(TMemHandle memory, const int32_t rect[4], const BK_FacePoints
     });
     corvane::BareSkinRule rule;
     rule.keep_nothing = true;
-    const Result result = corvane::BK_FaceSkinRegion(memory, moved, scale, rule, skin.get());
-    if (result != 0) return result;
+    TRY(corvane::BK_FaceSkinRegion(memory, moved, scale, rule, skin.get()));
   }
   int64_t all = 0, marked = 0;
   for (int64_t y = 0; y < skin->height; ++y) {
@@ -172,7 +171,7 @@ Result MarkedShare(TMemHandle memory, const int32_t rect[4], const BK_FacePoints
     }
   }
   if (all > 0) *share = static_cast<double>(marked) / static_cast<double>(all);
-  return 0;
+  return kOk;
 }
 
 // Coloured light can blind the network for one face among others. Such a face adds its mask by faces; where the network
@@ -184,32 +183,32 @@ Result FillBareFaces(TMemHandle memory, const BK_Image& image, const FaceSet& fa
     const int64_t* roll = faces.rolls != nullptr ? faces.rolls + i : nullptr;
     double share;
     Result result = MarkedShare(memory, faces.rects[i], points, scale, *mask, &share);
-    if (result == 0 && share >= kLeastShare) continue;
-    if (result == 0) {
+    if (result == kOk && share >= kLeastShare) continue;
+    if (result == kOk) {
       OwnedPlane skin(memory, mask->width, mask->height);
       if (!skin) return kErrorNoMemory;
       result = BK_SkinMaskByFaces(memory, nullptr, &image, faces.rects + i, 1, roll, points, skin.get(), nullptr);
-      if (result == 0) BK_MaskMax(mask, skin.get(), mask);
+      if (result == kOk) BK_MaskMax(mask, skin.get(), mask);
     }
     if (result == kErrorNoMemory) return result;
     __android_log_print(ANDROID_LOG_INFO, kLogTag, "segmentation found %d%% of face %d; its skin by faces: %d",
                         static_cast<int>(share * 100), static_cast<int>(i), static_cast<int>(result));
   }
-  return 0;
+  return kOk;
 }
 
 // The network's mask with its edges drawn towards the picture's. Falls back to the colour table.
 Result SegmentedMask(TMemHandle memory, const BK_Image& image, const FaceSet& faces, int64_t scale, BK_Plane* raw,
                      BK_Plane* mask, SkinSegHandle** segmentation) {
   Result result = BK_SkinMaskByCnn(memory, &image, faces.rolls, faces.count, raw, segmentation);
-  if (result == 0) {
+  if (result == kOk) {
     if (faces.rects != nullptr) result = FillBareFaces(memory, image, faces, scale, raw);
   } else {
     __android_log_print(ANDROID_LOG_WARN, kLogTag, "segmentation failed: %d; skin by colour", static_cast<int>(result));
     result = BK_SkinMaskByColour(memory, nullptr, &image, raw);
   }
-  if (result != 0) return result;
-  BK_PlaneCopy(raw, mask);  // stays when the filter has nothing to do
+  if (result != kOk) return result;
+  TRY(BK_PlaneCopy(raw, mask));  // stays when the filter has nothing to do
   return BK_RefineSkinMask(memory, &image, raw, mask, std::max<int64_t>((mask->width + mask->height) / 80, 1));
 }
 
@@ -225,7 +224,7 @@ Result BK_BuildSkinMask(TMemHandle memory, SkinMaskContext* handle, const BK_Ima
   Result result;
   if (guided && !faceless) {
     result = BK_SkinMaskByFaces(memory, handle, image, rects, count, rolls, points, mask, per_face, per_face_filled);
-    if (result == 0 && !video) *per_face_filled = 1;
+    if (result == kOk && !video) *per_face_filled = 1;
   } else if (video || !guided) {
     result = video || faceless
                  ? BK_SkinMaskByColour(memory, handle, image, mask)
@@ -234,9 +233,9 @@ Result BK_BuildSkinMask(TMemHandle memory, SkinMaskContext* handle, const BK_Ima
     if (scratch == nullptr) return kErrorInvalidArgument;
     result = SegmentedMask(memory, *image, {rects, count, rolls, points}, scale_x, scratch, mask, segmentation);
   }
-  if (result != 0) return result;
-  if (copy != nullptr) BK_PlaneCopy(mask, copy);
-  return 0;
+  if (result != kOk) return result;
+  if (copy != nullptr) TRY(BK_PlaneCopy(mask, copy));
+  return kOk;
 }
 
 Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, const int32_t (*rects)[4],
@@ -252,7 +251,7 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
     frame.height = image->height;
     return SkinMask_ProcessVideo(handle, &frame, &nobody, &none);
   }
-  if (const Result result = ToComponent(*image, kByFaces, &frame); result != 0) return result;
+  TRY(ToComponent(*image, kByFaces, &frame));
 
   MemBlock<SkinMaskPointSet> sets;
   if (points != nullptr && count > 0) {
@@ -266,18 +265,18 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
   const SkinMaskFaces faces = {rects, rolls, sets.get(), count};
   if (handle != nullptr) {
     const Result result = SkinMask_ProcessVideo(handle, &frame, &faces, &plane);
-    if (result == 0) WholeRect(mask);
+    if (result == kOk) WholeRect(mask);
     return result;
   }
   const StillContext context(memory, still);
   if (context.result() != 0) return context.result();
   if (per_face == nullptr) {
     const Result result = SkinMask_ProcessImage(context.get(), &frame, &faces, &plane);
-    if (result == 0) WholeRect(mask);
+    if (result == kOk) WholeRect(mask);
     return result;
   }
   const Result result = EachFace(memory, context.get(), frame, faces, mask, per_face);
-  if (result == 0 && flag != nullptr) *flag = 1;
+  if (result == kOk && flag != nullptr) *flag = 1;
   return result;
 }
 
@@ -285,7 +284,7 @@ Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_
                            SkinMaskContext* still) {
   if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
   SkinMaskImage frame;
-  if (const Result result = ToComponent(*image, kByColour, &frame); result != 0) return result;
+  TRY(ToComponent(*image, kByColour, &frame));
   SkinMaskPlane plane = ToComponent(*mask);
   Result result;
   if (handle != nullptr) {
@@ -293,9 +292,9 @@ Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_
   } else {
     const StillContext context(memory, still);
     result = context.result();
-    if (result == 0) result = SkinMask_ProcessColorImage(context.get(), &frame, &plane);
+    if (result == kOk) result = SkinMask_ProcessColorImage(context.get(), &frame, &plane);
   }
-  if (result == 0) WholeRect(mask);
+  if (result == kOk) WholeRect(mask);
   return result;
 }
 
@@ -303,7 +302,7 @@ Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t*
                         SkinSegHandle** segmentation) {
   if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
   BK_Image frame = *image;
-  if (const Result result = BK_NormalizeImage(&frame); result != 0) return result;
+  TRY(BK_NormalizeImage(&frame));
   BK_Image grey = {};
   BK_PlaneAsGrayImage(mask, &grey);
   const ImageDesc source = BK_ImageToExternalDesc(&frame), destination = BK_ImageToExternalDesc(&grey);
@@ -313,11 +312,11 @@ Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t*
 
   SkinSegHandle* once = nullptr;
   SkinSegHandle** handle = segmentation != nullptr ? segmentation : &once;
-  Result result = 0;
+  Result result = kOk;
   if (*handle == nullptr) result = SkinMask_SegCreate(memory, handle);
-  if (result == 0) result = SkinMask_SegProcess(*handle, &source, &destination, &faces);
-  if (result == 0) WholeRect(mask);
-  if (*handle != nullptr && (result != 0 || segmentation == nullptr)) {
+  if (result == kOk) result = SkinMask_SegProcess(*handle, &source, &destination, &faces);
+  if (result == kOk) WholeRect(mask);
+  if (*handle != nullptr && (result != kOk || segmentation == nullptr)) {
     SkinMask_SegRelease(*handle);
     *handle = nullptr;
   }
@@ -332,9 +331,9 @@ Result BK_RefineSkinMask(TMemHandle memory, const BK_Image* image, const BK_Plan
   OwnedPlane luma(memory, in->width, in->height);
   if (!luma) return kErrorNoMemory;
   BK_Image frame = *image;
-  BK_NormalizeImage(&frame);
+  TRY(BK_NormalizeImage(&frame));
   const Result result = BK_ResampleLumaNearest(&frame, luma->data, luma->pitch, luma->width, luma->height);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   const BK_Buffer guide = BK_PlaneToBuffer(luma.get()), input = BK_PlaneToBuffer(in);
   BK_Buffer output = BK_PlaneToBuffer(out);
   const int64_t subsample = std::clamp<int64_t>(radius / 4 & ~int64_t{1}, 1, 4);

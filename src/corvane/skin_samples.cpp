@@ -49,7 +49,7 @@ Result BK_CollectSkinSamples(const BK_Image* image, const int32_t rect[4], BK_Sa
   const int64_t x0 = left + margin * step_x, x1 = right - margin * step_x;
   const int64_t y0 = top + margin * step_y, y1 = bottom - margin * step_y;
   const corvane::Ellipse ellipse((x0 + x1) / 2, (y0 + y1) / 2, x1 - (x0 + x1) / 2, y1 - (y0 + y1) / 2);
-  if (ellipse.IsEmpty() || step_x < 1 || step_y < 1) return 0;
+  if (ellipse.IsEmpty() || step_x < 1 || step_y < 1) return kOk;
   const int64_t last = std::min<int64_t>(y1, image->height - 1);
   for (int64_t y = y0; y <= last; y += step_y) {
     if (y < 2 || y + 1 >= image->height) continue;
@@ -85,7 +85,7 @@ uint32_t BK_RepresentativeColour(TMemHandle memory, const uint32_t* colours, int
 Result BK_TrimSampleOutliers(TMemHandle memory, uint32_t reference, BK_SampleList* samples, int64_t) {
   if (samples == nullptr) return kErrorInvalidArgument;
   const int64_t count = samples->count;
-  if (count < 1) return 0;
+  if (count < 1) return kOk;
   const MemBlock<int64_t> distance(memory, count);
   if (!distance) return kErrorNoMemory;
   for (int64_t i = 0; i < count; ++i) distance[i] = corvane::ColourDistance(samples->colours[i], reference);
@@ -105,7 +105,7 @@ Result BK_TrimSampleOutliers(TMemHandle memory, uint32_t reference, BK_SampleLis
     ++next;
   }
   samples->count = next + 1;
-  return 0;
+  return kOk;
 }
 
 Result BK_KeepFaceConnectedMask(TMemHandle memory, const BK_Plane* source, BK_Plane* destination,
@@ -132,7 +132,7 @@ Result BK_KeepFaceConnectedMask(TMemHandle memory, const BK_Plane* source, BK_Pl
   destination->rect = {cx, cy, cx, cy};
 
   const int64_t ex = Square(half_width / 2), ey = Square(half_height / 2);
-  if (ex < 1 || ey < 1) return 0;
+  if (ex < 1 || ey < 1) return kOk;
   const int64_t limit = 256 * std::max(ex, ey);
   const int64_t weight_x = ex >= ey ? 256 : limit / ex, weight_y = ex >= ey ? limit / ey : 256;
 

@@ -276,7 +276,7 @@ class Parser {
 Result Nimbrel_ParseConfig(EngineContext* engine, FeatureSettings* settings, const uint8_t* buffer, int64_t size) {
   Nimbrel_Log("configuration: %lld bytes", static_cast<long long>(size));
   if (engine == nullptr || settings == nullptr) return kBadArgument;
-  if (buffer == nullptr || size <= 0) return 0;
+  if (buffer == nullptr || size <= 0) return kOk;
   *settings = {};
   return Parser(engine, settings, buffer, size).Run();
 }

@@ -114,7 +114,7 @@ Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* mod
   Nimbrel_SetModel(engine, model, model_size);
   LogVersions();
   *out = engine;
-  return 0;
+  return kOk;
 }
 
 void Nimbrel_SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size) {
@@ -139,9 +139,9 @@ void DropFaceMakeup(EngineContext* engine) {
   }
 }
 
-Result Nimbrel_Destroy(EngineContext* engine) {
+void Nimbrel_Destroy(EngineContext* engine) {
   Nimbrel_Log("destroying an engine");
-  if (engine == nullptr) return 0;
+  if (engine == nullptr) return;
   Corvane_Uninit(engine->corvane);
   MK_Destroy(engine->shared_makeup);
   DropFaceMakeup(engine);
@@ -151,21 +151,19 @@ Result Nimbrel_Destroy(EngineContext* engine) {
   const TMemHandle memory = engine->mem_mgr;
   engine->~EngineContext();
   TMemFree(memory, engine);
-  return 0;
 }
 
 Result Nimbrel_SetOption(EngineContext* engine, int64_t value) {
   Nimbrel_Log("option %lld", static_cast<long long>(value));
   if (engine == nullptr) return kErrorInvalidArgument;
   engine->option = value;
-  return 0;
+  return kOk;
 }
 
 Result Nimbrel_GetSettings(EngineContext* engine, const FeatureSettings* in, FeatureSettings* out) {
   Nimbrel_Log("settings asked for");
   if (engine == nullptr) return kErrorInvalidArgument;
-  if (in != nullptr)
-    LogFailure("Nimbrel_MergeSettings", Nimbrel_MergeSettings(&engine->settings, in, engine->face_count));
+  if (in != nullptr) Nimbrel_MergeSettings(&engine->settings, in, engine->face_count);
   if (out != nullptr) *out = engine->settings;
-  return 0;
+  return kOk;
 }

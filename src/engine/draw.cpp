@@ -71,7 +71,7 @@ Result Nimbrel_DrawLine(MkImage* image, const int32_t from[2], const int32_t to[
     else
       canvas.Fill(from[0] + aside - h, from[1] + i, from[0] + aside + h + 1, from[1] + i + 1, colour);
   }
-  return 0;
+  return kOk;
 }
 
 int64_t Nimbrel_DrawLandmarks(const EngineContext* engine, const ImageDesc* image, int64_t half_thickness) {

@@ -115,7 +115,7 @@ struct EngineContext {
 
 // `model` stays the caller's. kErrorNoMemory leaves *out null.
 Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* model, int64_t model_size);
-Result Nimbrel_Destroy(EngineContext* engine);
+void Nimbrel_Destroy(EngineContext* engine);
 void Nimbrel_SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size);
 Result Nimbrel_SetOption(EngineContext* engine, int64_t value);
 const VersionInfo* Nimbrel_GetVersion();  // major, minor, codebase, build: module order

@@ -135,11 +135,11 @@ bool CanCopy(uint32_t format) {
 }
 
 Result CopySource(const ImageDesc& source, const ImageDesc& destination) {
-  if (std::equal(source.plane, source.plane + 4, destination.plane)) return 0;
+  if (std::equal(source.plane, source.plane + 4, destination.plane)) return kOk;
   if (!CanCopy(source.format)) return kErrorUnsupportedFormat;
   if (!imgconv::IsComplete(source) || !imgconv::IsComplete(destination)) return kErrorInvalidArgument;
   imgconv::CopyRows(source, destination);
-  return 0;
+  return kOk;
 }
 
 void LogLandmarks(const EngineContext& engine) {
@@ -173,7 +173,7 @@ Result Nimbrel_ApplyFeatures(EngineContext* context, const ImageDesc* source, co
               source->pitch[0], source->pitch[1]);
 
   int64_t result = engine::CopySource(*source, *destination);
-  if (result == 0) {
+  if (result == kOk) {
     if (settings != nullptr) Nimbrel_MergeSettings(&context->settings, settings, context->face_count);
     engine::LogLandmarks(*context);
     engine::Pass pass = {.engine = *context,

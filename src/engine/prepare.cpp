@@ -110,7 +110,7 @@ Result PrepareCorvane(EngineContext* engine, const EngineImage& image) {
     engine->corvane = nullptr;
     engine->corvane_mode = mode;
   }
-  Result result = 0;
+  Result result = kOk;
   if (engine->corvane == nullptr)
     result = LOGGED(Corvane_Init(engine->mem_mgr, static_cast<uint64_t>(mode), &engine->corvane));
 
@@ -127,8 +127,8 @@ Result PrepareCorvane(EngineContext* engine, const EngineImage& image) {
   }
   const CorvaneFaceInput input = {rects,  engine->face_roll, engine->face_valid, landmarks, eyes, engine->face_count,
                                   nullptr};
-  if (result == 0) result = LOGGED(Corvane_SetInput(engine->corvane, &image, &input, engine->model_buffer));
-  if (result != 0) {
+  if (result == kOk) result = LOGGED(Corvane_SetInput(engine->corvane, &image, &input, engine->model_buffer));
+  if (result != kOk) {
     Corvane_Uninit(engine->corvane);
     engine->corvane = nullptr;
   }
@@ -215,7 +215,7 @@ Result Prepare(EngineContext* engine, const ImageDesc& image, const LandmarkSet*
     LOGGED(Corvane_MeasureBrightness(engine->corvane, &view, nullptr));
   }
   SetStates(engine);
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -235,7 +235,7 @@ Result Nimbrel_SetFaces(EngineContext* engine, const EngineFaceList* faces) {
     Nimbrel_Log("face %d: roll %d, yaw %d, pitch %d, valid %d", i, static_cast<int>(faces->roll[i]),
                 static_cast<int>(faces->yaw[i]), static_cast<int>(faces->pitch[i]), static_cast<int>(faces->valid[i]));
   }
-  return 0;
+  return kOk;
 }
 
 Result Nimbrel_PrepareFrame(EngineContext* engine, const ImageDesc* image, const EngineFaceList* faces,
@@ -251,7 +251,7 @@ Result Nimbrel_PrepareFrame(EngineContext* engine, const ImageDesc* image, const
               flags);
   if (faces != nullptr) engine->frame_image = *image;
   const EngineFaceList none = {};
-  Nimbrel_SetFaces(engine, faces != nullptr ? faces : &none);
+  TRY(Nimbrel_SetFaces(engine, faces != nullptr ? faces : &none));
   const Result result = Prepare(engine, *image, landmarks, soften, flags);
 
   if (settings != nullptr) *settings = engine->settings;

@@ -364,7 +364,7 @@ void Nimbrel_LogStateChange(int64_t number, int64_t* state, int64_t requested, c
   }
 }
 
-Result Nimbrel_MergeSettings(FeatureSettings* engine, const FeatureSettings* caller, int64_t face_count) {
+void Nimbrel_MergeSettings(FeatureSettings* engine, const FeatureSettings* caller, int64_t face_count) {
   const int64_t faces = std::clamp<int64_t>(face_count, 1, 10);
   Nimbrel_Log("merging the settings of %lld face(s)", static_cast<long long>(faces));
   for (const BlockRow& block : kBlocks) {
@@ -386,5 +386,4 @@ Result Nimbrel_MergeSettings(FeatureSettings* engine, const FeatureSettings* cal
   HoldLayers(&engine->eBlush);
   if (LogIsHeard())
     for (int face = 0; face < faces; ++face) LogMerged(*engine, face);
-  return 0;
 }

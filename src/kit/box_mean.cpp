@@ -82,7 +82,7 @@ Result MeanOfBytes(TMemHandle memory, BK_ThreadPool* pool, bool split, Bytes byt
   const auto strip = [&](int64_t i, int64_t top, int64_t bottom) -> Result {
     const auto mean = radius <= kMaxRadius16 ? BK_BoxMeanStrip<uint16_t> : BK_BoxMeanStrip<uint32_t>;
     mean(bytes, radius, rule, top, bottom, work.get() + i * work_bytes);
-    return 0;
+    return kOk;
   };
   return split ? BK_RunStripes(pool, bytes.height, 1, strip) : strip(0, 0, bytes.height);
 }
@@ -94,7 +94,7 @@ Result BK_BoxMeanParallel(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t width = source->width, height = source->height;
   if (width != destination->width || height != destination->height) return kErrorInvalidArgument;
-  if (radius <= 0 || width <= 2 * radius || height <= 2 * radius) return 0;
+  if (radius <= 0 || width <= 2 * radius || height <= 2 * radius) return kOk;
   const bool split = pool != nullptr && 2 * radius + 1 < height / 8;
   return MeanOfBytes(memory, pool, split,
                      {source->data, source->pitch, width, height, destination->data, destination->pitch}, radius,
@@ -103,14 +103,14 @@ Result BK_BoxMeanParallel(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane
 
 Result BK_BoxMean8(TMemHandle memory, const uint8_t* source, int32_t pitch, int32_t width, int32_t height,
                    uint8_t* destination, int32_t radius) {
-  if (radius <= 0 || width <= 2 * int64_t{radius} + 1 || height <= 2 * int64_t{radius} + 1) return 0;
+  if (radius <= 0 || width <= 2 * int64_t{radius} + 1 || height <= 2 * int64_t{radius} + 1) return kOk;
   return MeanOfBytes(memory, nullptr, false, {source, pitch, width, height, destination, pitch}, radius, kTruncated);
 }
 
 Result BK_BoxMeanPaddedParallel(TMemHandle memory, BK_ThreadPool* pool, const uint8_t* source, uint8_t* destination,
                                 int32_t pitch, int32_t width, int32_t height, int32_t radius) {
   if (source == nullptr || destination == nullptr || radius < 0) return kErrorInvalidArgument;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   return MeanOfBytes(memory, pool, true, {source, pitch, width, height, destination, pitch}, radius, kTruncated);
 }
 
@@ -138,7 +138,7 @@ Result MeanOfElements(TMemHandle memory, const Sample* source, int64_t source_st
   Sums sums({source, source_stride}, width, height, window, BoxEdge::kRepeat, work.get());
   for (int64_t y = 0; y < height; ++y)
     kit::DivideSums(sums.Row(y), static_cast<int32_t>(half), Area(radius), width, destination + y * destination_stride);
-  return 0;
+  return kOk;
 }
 
 template <typename Sample>
@@ -157,7 +157,7 @@ Result BK_BoxMeanBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Buffer*
   if (source->code != BK_U16 && source->code != BK_S16) return kErrorUnsupportedFormat;
   if (source->width != destination->width || source->height != destination->height || radius < 0)
     return kErrorInvalidArgument;
-  if (source->width < 1 || source->height < 1) return 0;
+  if (source->width < 1 || source->height < 1) return kOk;
   const auto mean = source->code == BK_U16 ? MeanOfBuffer<uint16_t> : MeanOfBuffer<int16_t>;
   return mean(memory, source, destination, radius);
 }
@@ -173,7 +173,7 @@ Result BK_BoxFilterBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Buffe
 
 Result BK_BoxMean32(TMemHandle memory, const int32_t* source, int32_t width, int32_t height, int32_t* destination,
                     int32_t radius) {
-  if (radius < 1 || 2 * int64_t{radius} + 1 >= width || 2 * int64_t{radius} + 1 >= height) return 0;
+  if (radius < 1 || 2 * int64_t{radius} + 1 >= width || 2 * int64_t{radius} + 1 >= height) return kOk;
   return MeanOfElements(memory, source, width, width, height, destination, width, radius, 0);
 }
 
@@ -183,7 +183,7 @@ Result BK_BoxMeanClipped(TMemHandle memory, const uint8_t* source, int64_t sourc
                          uint8_t* destination, int64_t destination_pitch, int64_t destination_code, int64_t width,
                          uint32_t height, uint32_t side) {
   if (source_code != BK_U8 || destination_code != BK_U8) return kErrorUnsupportedFormat;
-  if (side < 1 || side >= width || side >= height) return 0;
+  if (side < 1 || side >= width || side >= height) return kOk;
   const int64_t rows = height;
   const BoxWindow window = {side / 2, side - 1 - side / 2};
   using Sums = BoxSums<BoxSamples<uint8_t>>;
@@ -221,17 +221,17 @@ Result BK_BoxMeanClipped(TMemHandle memory, const uint8_t* source, int64_t sourc
     }
     for (int64_t x = end; x < width; ++x) at_border(x);
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_SmoothMaskRect(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t side) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
-  if (source != destination) BK_PlaneCopy(source, destination);
+  if (source != destination) TRY(BK_PlaneCopy(source, destination));
   BK_Rect& rect = destination->rect;
   const auto more = static_cast<int32_t>(side / 2);
   rect = {rect.left - more, rect.top - more, rect.right + more, rect.bottom + more};
   BK_RectClip(&rect, 0, 0, destination->width, destination->height);
-  if (BK_RectIsEmpty(rect) || side < 1) return 0;
+  if (BK_RectIsEmpty(rect) || side < 1) return kOk;
   uint8_t* start = destination->data + rect.top * destination->pitch + rect.left;
   return BK_BoxMeanClipped(memory, start, destination->pitch, BK_U8, start, destination->pitch, BK_U8,
                            rect.right - rect.left, static_cast<uint32_t>(rect.bottom - rect.top),

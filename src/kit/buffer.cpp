@@ -26,7 +26,7 @@ Result BK_CopyBuffer(const BK_Buffer* source, BK_Buffer* destination) {
   const int64_t bytes = ElementBytes(source->code);
   BK_CopyRows(destination->data, destination->stride * bytes, source->data, source->stride * bytes,
               source->width * bytes, source->height);
-  return 0;
+  return kOk;
 }
 
 Result BK_FillBuffer(BK_Buffer* buffer, uint8_t value) {
@@ -36,7 +36,7 @@ Result BK_FillBuffer(BK_Buffer* buffer, uint8_t value) {
     return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < buffer->height; ++y)
     TMemSet(RowOf(*buffer, y), value, buffer->width * ElementBytes(buffer->code));
-  return 0;
+  return kOk;
 }
 
 Result BK_ConvertBufferU8F32(const BK_Buffer* source, BK_Buffer* destination) {
@@ -53,7 +53,7 @@ Result BK_ConvertBufferU8F32(const BK_Buffer* source, BK_Buffer* destination) {
         to[x] = static_cast<uint8_t>(SaturatingTruncate<uint32_t>(from[x] * 255.0f + 0.5));
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_Buffer* b, BK_Buffer* destination) {
@@ -67,7 +67,7 @@ Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_
     for (int64_t x = 0; x < a->width; ++x)
       to[x] = static_cast<uint8_t>(((256 - weight[x]) * from_b[x] + weight[x] * from_a[x] + 128) >> 8);
   }
-  return 0;
+  return kOk;
 }
 
 // ---- Lightening ----
@@ -96,24 +96,24 @@ void LightenPixels(const kit::Pixels& pixels, const BK_Plane* mask, int32_t stre
 
 Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* image, int64_t strength) {
   if (image == nullptr) return kErrorInvalidArgument;
-  if (strength < 1) return 0;
+  if (strength < 1) return kOk;
   const auto weight = static_cast<int32_t>(strength >= 100 ? 256 : 256 * strength / 100);
   OwnedPlane resized;
   if (mask != nullptr) {
     resized = OwnedPlane(memory, image->width, image->height);
     if (!resized) return kErrorNoMemory;
-    if (const Result result = BK_ResizePlane(memory, nullptr, mask, resized.get(), 2); result != 0) return result;
+    TRY(BK_ResizePlane(memory, nullptr, mask, resized.get(), 2));
     mask = resized.get();
   }
   const kit::Pixels pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
   if (image->format == BK_FMT_GREY || image->format == BK_FMT_BGR) {
     LightenPixels(pixels, mask, weight);
-    return 0;
+    return kOk;
   }
   OwnedImage colours(memory, BK_FMT_BGR, image->width, image->height);
   if (!colours) return kErrorNoMemory;
-  if (const Result result = BK_ConvertImage(image, colours.get()); result != 0) return result;
+  TRY(BK_ConvertImage(image, colours.get()));
   LightenPixels(kit::PixelsOf(*colours), mask, weight);
   return BK_ConvertImage(colours.get(), image);
 }
@@ -146,17 +146,17 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
       for (int64_t y = 0; y < pixels.height; ++y)
         kit::LoadRow(pixels, 0, 0, y, 1, pixels.width, to + y * grey->pitch[0]);
     }
-    return 0;
+    return kOk;
   }
   if (grey->format != BK_FMT_GREY || grey->width != image->width || grey->height != image->height)
     return kErrorInvalidArgument;
   const uint8_t* from = kit::PixelsOf(*grey).plane[0];
   if (from == nullptr) return kErrorInvalidArgument;
-  if (from == pixels.plane[0]) return 0;
+  if (from == pixels.plane[0]) return kOk;
   const int64_t top = margins != nullptr ? std::max(margins->top, 0) : 0;
   const int64_t bottom = pixels.height - (margins != nullptr ? std::max(margins->bottom, 0) : 0);
   for (int64_t y = top; y < bottom; ++y) kit::StoreRow(pixels, 0, 0, y, pixels.width, from + y * grey->pitch[0]);
-  return 0;
+  return kOk;
 }
 
 Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const BK_Margins* margins) {
@@ -182,7 +182,7 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
         imgconv::SplitPairs(pairs, a, b, right - left);
       }
     }
-    return 0;
+    return kOk;
   }
   for (int c = 0; c < 2; ++c) {
     const kit::Component& component = pixels.layout->component[c + 1];
@@ -201,7 +201,7 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
       }
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* second, BK_Buffer* third) {
@@ -218,5 +218,5 @@ Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* seco
   for (int64_t y = 0; y < pixels.height; ++y)
     kit::SplitTriples(pixels.plane[0] + y * pixels.pitch[0], pixels.width, RowOf(*first, y), RowOf(*second, y),
                       RowOf(*third, y));
-  return 0;
+  return kOk;
 }

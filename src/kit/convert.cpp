@@ -180,8 +180,8 @@ Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   if (source->format == destination->format) {
     BK_Image copy = *destination;
-    BK_CopyImage(source, &copy);
-    return 0;
+    TRY(BK_CopyImage(source, &copy));
+    return kOk;
   }
   const Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
   if (from.layout == nullptr || to.layout == nullptr || !IsPair(from.layout->kit, to.layout->kit))
@@ -193,7 +193,7 @@ Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination) {
   } else {
     ConvertPixels(from, to);
   }
-  return 0;
+  return kOk;
 }
 
 // ---- Single colours ----
@@ -271,7 +271,7 @@ Result ConvertPlanes(const BK_Buffer in[3], BK_Buffer out[3], void (*convert)(St
       for (int c = 0; c < 3; ++c)
         std::copy_n(strip.samples[index(!to_yuv, c)], count, out[c].data + y * out[c].stride + x);
     }
-  return 0;
+  return kOk;
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ Result BK_SampleQuadCurve3(TMemHandle memory, const BK_Point* points, int64_t co
   }
   out->points[steps] = points[2];
   out->count = steps + 1;
-  return 0;
+  return kOk;
 }
 
 Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, const BK_Tridiagonal* matrix) {
@@ -70,7 +70,7 @@ Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, cons
     std::swap(x, next);
   }
   std::copy_n(x, n, right_side);
-  return 0;
+  return kOk;
 }
 
 namespace {
@@ -107,7 +107,7 @@ class Spline {
       tangent[0] = 3 * chord[0];
       for (int64_t i = 1; i < n_ - 1; ++i) tangent[i] = 3 * (chord[i - 1] + ratio[i - 1] * ratio[i - 1] * chord[i]);
       tangent[n_ - 1] = 3 * chord[n_ - 2];
-      if (const Result result = BK_SolveTridiagonal(memory_, tangent, n_, &matrix); result != 0) return result;
+      TRY(BK_SolveTridiagonal(memory_, tangent, n_, &matrix));
     }
     return 0;
   }
@@ -137,7 +137,7 @@ Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t c
   if (points == nullptr || out == nullptr || count < 2) return kErrorInvalidArgument;
   *out = {};
   Spline spline(memory, count);
-  if (const Result result = spline.Fit(points); result != 0) return result;
+  TRY(spline.Fit(points));
   const auto steps_of = [points](int64_t i) { return std::max<int64_t>(Steps(points[i], points[i + 1]) / 4, 1); };
   int64_t total = 0;
   for (int64_t i = 0; i < count - 1; ++i) total += steps_of(i) + 1;
@@ -152,5 +152,5 @@ Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t c
     const int64_t steps = steps_of(i);
     for (int64_t j = 1; j <= steps; ++j) append(spline.At(i, start, static_cast<float>(j) / static_cast<float>(steps)));
   }
-  return 0;
+  return kOk;
 }

@@ -10,7 +10,7 @@ bool KeepApart(TMemHandle memory, const BK_Plane** source, const BK_Plane& desti
   if ((*source)->data != destination.data) return true;
   *copy = OwnedPlane(memory, destination.width, destination.height);
   if (!*copy) return false;
-  BK_PlaneCopy(*source, copy->get());
+  TRY(BK_PlaneCopy(*source, copy->get()));
   *source = copy->get();
   return true;
 }
@@ -97,7 +97,7 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
     ChooseAlongRow(windows.Window(y - radius), to + radius, width - 2 * radius, side, choose);
     TMemCpy(to + width - radius, from + width - radius, radius);
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -114,7 +114,7 @@ Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t width = source->width, height = source->height;
   if (width != destination->width || height != destination->height) return kErrorOtherWidth;
-  if (radius < 0 || radius >= height - radius || radius >= width - radius) return 0;
+  if (radius < 0 || radius >= height - radius || radius >= width - radius) return kOk;
   OwnedPlane copy;
   if (!KeepApart(memory, &source, *destination, &copy)) return kErrorNoMemory;
   const int64_t count = width - 2 * radius, side = 2 * radius + 1;
@@ -127,5 +127,5 @@ Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
     ChooseAlongRow(line.get(), to, count, side, kit::LargestOfRows);
     kit::LargerOfRows(to, windows.Window(y - radius) + radius, count, to);
   }
-  return 0;
+  return kOk;
 }

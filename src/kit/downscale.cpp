@@ -122,7 +122,7 @@ void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t fa
   const uint32_t source_code = from.layout->kit, destination_code = to.layout->kit;
   if (source_code == BK_FMT_YUYV && destination_code == BK_FMT_YUYV) {
     if (factor_x == 1 && factor_y == 1) {
-      BK_CopyImage(source, destination);
+      static_cast<void>(BK_CopyImage(source, destination));  // of one format
     } else {
       ScaleYuyv(from, to, factor_x, factor_y);
     }

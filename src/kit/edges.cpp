@@ -136,7 +136,7 @@ Result MarkCrests(const Gradients& gradients, int64_t low, int64_t width, int64_
       }
     }
   }
-  return 0;
+  return kOk;
 }
 
 // What touches an edge becomes one.
@@ -151,7 +151,7 @@ Result Connect(uint8_t* edges, int64_t pitch, Stack* strong) {
           strong->Push(at + dy + dx);
         }
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -167,10 +167,10 @@ Result BK_DetectEdges(TMemHandle memory, const uint8_t* source, int64_t source_p
   uint32_t max = 0;
   BK_SobelGradients(source, source_pitch, gradients.x.get(), gradients.y.get(), stride, nullptr, 0, width, height,
                     nullptr, &max, nullptr);
-  if (max == 0 || width <= 4 || height <= 4) return 0;
+  if (max == 0 || width <= 4 || height <= 4) return kOk;
   const int64_t low = LowThreshold(gradients, {mask, mask_pitch, width, height}, max, percent, cap);
   Stack strong(memory, std::max<int64_t>(width * height / 10, 1024));
   if (!strong) return kErrorNoMemory;
   const Result result = MarkCrests(gradients, low, width, height, edges, edges_pitch, &strong);
-  return result != 0 ? result : Connect(edges, edges_pitch, &strong);
+  return result != kOk ? result : Connect(edges, edges_pitch, &strong);
 }

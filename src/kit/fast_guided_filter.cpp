@@ -41,7 +41,7 @@ struct Coefficients {
   Result Spread(TMemHandle memory, int64_t radius) {
     for (int i = 0; i < kMaps; ++i) {
       Result result = BK_BoxMeanBuffer(memory, nullptr, small[i].get(), small[i].get(), radius);
-      if (result != 0) return result;
+      if (result != kOk) return result;
       if (small[i]->width == width_ && small[i]->height == height_) {
         full[i] = std::move(small[i]);
         continue;
@@ -49,7 +49,7 @@ struct Coefficients {
       full[i] = OwnedBuffer(memory, BK_S16, width_, height_);
       if (!full[i]) return kErrorNoMemory;
       result = BK_ResizeBuffer(memory, small[i].get(), full[i].get(), 2);
-      if (result != 0) return result;
+      if (result != kOk) return result;
     }
     return 0;
   }
@@ -90,13 +90,13 @@ Result Explain(TMemHandle memory, const BK_Buffer& guide, const BK_Buffer& in, i
     const kit::LineSums sums = {sum_g.Row(y), sum_x.Row(y), sum_gg.Row(y), sum_gx.Row(y)};
     kit::FitLine(sums, window.side() * window.side(), eps, width, out->Row(0, y), out->Row(1, y));
   }
-  return 0;
+  return kOk;
 }
 
 // The plane at 1/k of its size, or the plane itself.
 Result Reduce(TMemHandle memory, const BK_Buffer& plane, int64_t k, OwnedBuffer* own, BK_Buffer* out) {
   *out = plane;
-  if (k < 2) return 0;
+  if (k < 2) return kOk;
   *own = OwnedBuffer(memory, BK_U8, static_cast<int32_t>(plane.width / k), static_cast<int32_t>(plane.height / k));
   if (!*own) return kErrorNoMemory;
   *out = **own;
@@ -109,24 +109,24 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
                             BK_Buffer* out, int64_t radius, int64_t s, int64_t level, float eps) {
   if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
   if (radius < 1 || radius > kMaxRadius || !(eps > 0) || (s != 1 && s != 2 && s != 4)) return kErrorInvalidArgument;
-  if (level <= 0) return 0;
+  if (level <= 0) return kOk;
   const int64_t k = ReductionOf(radius, s, in->width, in->height), small_radius = radius / k;
   OwnedBuffer own_guide, own_in;
   BK_Buffer small_guide, small_in;
   Result result = Reduce(memory, *guide, k, &own_guide, &small_guide);
-  if (result == 0) result = Reduce(memory, *in, k, &own_in, &small_in);
-  if (result != 0) return result;
+  if (result == kOk) result = Reduce(memory, *in, k, &own_in, &small_in);
+  if (result != kOk) return result;
   Coefficients<2> coefficients;
   if (!coefficients.Allocate(memory, small_in.width, small_in.height, out->width, out->height)) return kErrorNoMemory;
   result = Explain(memory, small_guide, small_in, small_radius, eps, &coefficients);
-  if (result == 0) result = coefficients.Spread(memory, small_radius);
-  if (result != 0) return result;
+  if (result == kOk) result = coefficients.Spread(memory, small_radius);
+  if (result != kOk) return result;
   OwnedPlane weights;
   if (mask != nullptr) {
     weights = OwnedPlane(memory, out->width, out->height);
     if (!weights) return kErrorNoMemory;
     result = BK_ResizePlane(memory, nullptr, mask, weights.get(), 2);
-    if (result != 0) return result;
+    if (result != kOk) return result;
   }
   const auto strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 256 / 100);
   for (int64_t y = 0; y < out->height; ++y) {
@@ -134,7 +134,7 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
                     in->data + y * in->stride, mask != nullptr ? weights->data + y * weights->pitch : nullptr, strength,
                     out->width, out->data + y * out->stride);
   }
-  return 0;
+  return kOk;
 }
 
 namespace {
@@ -184,7 +184,7 @@ Result ExplainByTwo(TMemHandle memory, const BK_Plane& i_plane, const BK_Plane& 
       out->Row(2, y)[x] = static_cast<int16_t>((SaturatingTruncate<int32_t>(rest) + 128) >> 8);
     }
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -196,7 +196,7 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
   const int64_t width = i->width, height = i->height, k = ReductionOf(radius, s, width, height);
   if (width != p->width || height != p->height || width != d->width || height != d->height)
     return kErrorInvalidArgument;
-  if (level <= 0) return 0;
+  if (level <= 0) return kOk;
   if (k != 1 && k != 2 && k != 4) return kErrorInvalidArgument;
   OwnedPlane small[3];
   const BK_Plane* planes[3] = {i, p, w};
@@ -204,7 +204,7 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
     if (planes[n]->width == width / k && planes[n]->height == height / k) continue;
     small[n] = OwnedPlane(memory, width / k, height / k);
     if (!small[n]) return kErrorNoMemory;
-    if (const Result result = BK_ResizePlane(memory, nullptr, planes[n], small[n].get(), 2); result != 0) return result;
+    TRY(BK_ResizePlane(memory, nullptr, planes[n], small[n].get(), 2));
     planes[n] = small[n].get();
   }
   Coefficients<3> coefficients;
@@ -213,8 +213,8 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
     return kErrorNoMemory;
   const int64_t small_radius = radius / k * k;
   Result result = ExplainByTwo(memory, *planes[0], *planes[1], *planes[2], small_radius, eps, &coefficients);
-  if (result == 0) result = coefficients.Spread(memory, small_radius);
-  if (result != 0) return result;
+  if (result == kOk) result = coefficients.Spread(memory, small_radius);
+  if (result != kOk) return result;
   const auto strength = static_cast<int32_t>(level >= 100 ? 255 : level * 255 / 100);
   for (int64_t y = 0; y < height; ++y) {
     const int16_t *a = coefficients.FullRow(0, y), *b = coefficients.FullRow(1, y), *c = coefficients.FullRow(2, y);
@@ -225,5 +225,5 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
       to[x] = static_cast<uint8_t>((to[x] * (256 - strength) + strength * q + 128) >> 8);
     }
   }
-  return 0;
+  return kOk;
 }

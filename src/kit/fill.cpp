@@ -105,7 +105,7 @@ int64_t BK_FloodFill(BK_Plane* plane, int64_t x, int64_t y, uint8_t match, uint8
 
 Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const BK_Point* points, int32_t count, uint8_t value) {
   if (plane == nullptr || points == nullptr || count < 3) return kErrorInvalidArgument;
-  if (plane->width < 2 || plane->height < 2) return 0;
+  if (plane->width < 2 || plane->height < 2) return kOk;
   MemBlock<BK_Point> corners(memory, count);
   MemBlock<int32_t> crossings(memory, int64_t{count} + 1);
   if (!corners || !crossings) return kErrorNoMemory;
@@ -138,5 +138,5 @@ Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const BK_Point* po
     }
   }
   plane->rect = box;
-  return 0;
+  return kOk;
 }

@@ -32,5 +32,5 @@ Result BK_AffineFromTriangles(const BK_Point to[3], const BK_Point from[3], floa
     out[column] = x;
     out[3 + column] = y;
   }
-  return 0;
+  return kOk;
 }

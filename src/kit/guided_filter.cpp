@@ -46,10 +46,9 @@ class Fit {
       }
     });
     for (uint8_t* mean : {guide_mean.get(), in_mean.get()}) {
-      const Result result = BK_BoxMean8(memory_, mean, pitch, width_, height_, mean, radius_);
-      if (result != 0) return result;
+      TRY(BK_BoxMean8(memory_, mean, pitch, width_, height_, mean, radius_));
     }
-    if (const Result result = Smooth(); result != 0) return result;
+    TRY(Smooth());
     each_row([this, eps](const uint8_t* i, const uint8_t* p, int32_t* slope, int32_t* offset) {
       kit::FitLine(i, p, eps, width_, slope, offset);
     });
@@ -60,8 +59,7 @@ class Fit {
 
  private:
   Result Smooth() {
-    for (int32_t* map : {a.get(), b.get()})
-      if (const Result result = BK_BoxMean32(memory_, map, width_, height_, map, radius_); result != 0) return result;
+    for (int32_t* map : {a.get(), b.get()}) TRY(BK_BoxMean32(memory_, map, width_, height_, map, radius_));
     return 0;
   }
 
@@ -77,14 +75,13 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
   for (const BK_Image* image : {guide, in, const_cast<const BK_Image*>(out)})
     if (image->format != BK_FMT_GREY) return kErrorUnsupportedFormat;
   if (s < 1) return kErrorInvalidArgument;
-  if (radius < s || radius < 1 || in->width <= 2 * radius + 1 || in->height <= 2 * radius + 1 || level <= 0) return 0;
+  if (radius < s || radius < 1 || in->width <= 2 * radius + 1 || in->height <= 2 * radius + 1 || level <= 0) return kOk;
   const int32_t width = std::min({guide->width, in->width, out->width});
   const int32_t height = std::min({guide->height, in->height, out->height});
   const int32_t small_width = width / s, small_height = height / s;
-  if (small_width < 1 || small_height < 1) return 0;
+  if (small_width < 1 || small_height < 1) return kOk;
   Fit fit(memory, small_width, small_height, radius / s);
-  if (const Result result = fit.Find(*guide, *in, width / small_width, height / small_height, eps); result != 0)
-    return result;
+  TRY(fit.Find(*guide, *in, width / small_width, height / small_height, eps));
   const kit::Pixels from = kit::PixelsOf(*guide), input = kit::PixelsOf(*in), to = kit::PixelsOf(*out);
   const int32_t scale_x = 256 * small_width / width, scale_y = 256 * small_height / height;
   const int32_t weight = level >= 100 ? 256 : level * 256 / 100;
@@ -93,7 +90,7 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
     kit::FollowLine(fit.a.get() + row, fit.b.get() + row, scale_x, from.plane[0] + y * from.pitch[0],
                     input.plane[0] + y * input.pitch[0], weight, width, to.plane[0] + y * to.pitch[0]);
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_GuidedFilter(TMemHandle memory, const BK_Image* guide, const BK_Image* in, BK_Image* out, int32_t radius,

@@ -41,7 +41,7 @@ Result BK_ImageHistogram(const BK_Image* image, uint32_t histogram[256]) {
   while (width / k * (height / k) > kMaxSamples) ++k;
   for (int64_t y = 0; y < height; y += k)
     for (int64_t x = 0; x < width; x += k) ++histogram[ValueAt(source, x, y)];
-  return 0;
+  return kOk;
 }
 
 Result BK_MaskedHistogram(const BK_Image* image, const BK_Plane* mask, int64_t k, uint32_t histogram[256],
@@ -60,7 +60,7 @@ Result BK_MaskedHistogram(const BK_Image* image, const BK_Plane* mask, int64_t k
     for (int64_t x = 0; x < columns; ++x)
       if (row[x] >= minimum) ++histogram[ValueAt(source, x * k, y)];
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_OtsuThreshold(const uint32_t histogram[256], BK_OtsuResult* out) {
@@ -89,7 +89,7 @@ Result BK_OtsuThreshold(const uint32_t histogram[256], BK_OtsuResult* out) {
               share(bright),
               score};
   }
-  return 0;
+  return kOk;
 }
 
 int64_t BK_SelectMedian(void* values, int64_t n, int32_t code) {

@@ -58,7 +58,7 @@ Result BK_AllocImage(TMemHandle memory, BK_Image* image, uint32_t format, int32_
   image->buffer = static_cast<uint8_t*>(TMemAlloc(memory, bytes));
   if (image->buffer == nullptr) return kErrorNoMemory;
   image->pitch[0] = static_cast<int32_t>(AlignedPitch(*layout, 0, width));
-  return layout->planes > 1 ? BK_NormalizeImage(image) : 0;
+  return layout->planes > 1 ? BK_NormalizeImage(image) : Result(kOk);
 }
 
 void BK_FreeImage(TMemHandle memory, BK_Image* image) {
@@ -71,10 +71,10 @@ void BK_FreeImage(TMemHandle memory, BK_Image* image) {
 Result BK_NormalizeImage(BK_Image* image) {
   if (image == nullptr) return kErrorInvalidArgument;
   constexpr uint32_t planar = 1u << 28;
-  if ((image->format & planar) == 0 || image->plane[0] != nullptr) return 0;
+  if ((image->format & planar) == 0 || image->plane[0] != nullptr) return kOk;
   const kit::Layout* layout = kit::LayoutOf(image->format);
   if (layout == nullptr) return kErrorUnsupportedFormat;
-  if (image->buffer == nullptr) return 0;
+  if (image->buffer == nullptr) return kOk;
   uint8_t* next = image->buffer;
   for (int i = 0; i < layout->planes; ++i) {
     // Pairs of chroma have the luma's pitch.
@@ -83,12 +83,12 @@ Result BK_NormalizeImage(BK_Image* image) {
     image->plane[i] = next;
     next += image->pitch[i] * kit::Rows(*layout, i, image->height);
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_CopyImage(const BK_Image* source, BK_Image* destination) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
-  if (source == destination) return 0;
+  if (source == destination) return kOk;
   if (source->format != destination->format) return kErrorUnsupportedFormat;
   const kit::Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
   if (from.layout == nullptr || to.layout == nullptr) return kErrorUnsupportedFormat;
@@ -96,25 +96,23 @@ Result BK_CopyImage(const BK_Image* source, BK_Image* destination) {
   for (int i = 0; i < from.layout->planes; ++i)
     BK_CopyRows(to.plane[i], to.pitch[i], from.plane[i], from.pitch[i], kit::RowBytes(*from.layout, i, width),
                 kit::Rows(*from.layout, i, height));
-  return 0;
+  return kOk;
 }
 
-Result BK_OffsetImage(BK_Image* image, int64_t x, int64_t y) {
-  if (image == nullptr) return kErrorInvalidArgument;
+void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y) {
   const kit::Layout* layout = kit::LayoutOf(image->format);
-  if (layout == nullptr) return 0;
+  if (layout == nullptr) return;
   if (layout->planes == 1) {
     const int64_t step = y * image->pitch[0] + kit::RowBytes(*layout, 0, x);
     if (image->buffer != nullptr) image->buffer += step;
     if (image->plane[0] != nullptr) image->plane[0] += step;
-    return 0;
+    return;
   }
-  BK_NormalizeImage(image);
+  static_cast<void>(BK_NormalizeImage(image));  // its format is known
   image->buffer = nullptr;
   for (int i = 0; i < layout->planes; ++i)
     if (image->plane[i] != nullptr)
       image->plane[i] += kit::Rows(*layout, i, y) * image->pitch[i] + kit::RowBytes(*layout, i, x);
-  return 0;
 }
 
 uint32_t BK_GetPixel(const BK_Image* image, int64_t x, int64_t y) {
@@ -132,12 +130,12 @@ Result BK_AllocBuffer(TMemHandle memory, BK_Buffer* buffer, uint32_t code, int32
   buffer->code = code;
   buffer->width = width;
   buffer->height = height;
-  if (buffer->data != nullptr) return 0;
+  if (buffer->data != nullptr) return kOk;
   const int64_t stride = BK_Align4(width);
   buffer->data = static_cast<uint8_t*>(AllocateRows(memory, stride * ElementBytes(code), height));
   if (buffer->data == nullptr) return kErrorNoMemory;
   buffer->stride = static_cast<int32_t>(stride);
-  return 0;
+  return kOk;
 }
 
 void BK_FreeBuffer(TMemHandle memory, BK_Buffer* buffer) {
@@ -152,7 +150,7 @@ Result BK_PlaneAlloc(TMemHandle memory, BK_Plane* plane, int64_t width, int64_t 
   plane->data = static_cast<uint8_t*>(AllocateRows(memory, pitch, height));
   if (plane->data == nullptr) return kErrorNoMemory;
   *plane = {plane->data, pitch, width, height, {}};
-  return 0;
+  return kOk;
 }
 
 void BK_PlaneFree(TMemHandle memory, BK_Plane* plane) {

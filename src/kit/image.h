@@ -114,7 +114,7 @@ class Owned {
   Owned() = default;
   template <typename... Size>
   explicit Owned(TMemHandle memory, Size... size) : memory_(memory) {
-    Allocate(memory, &record_, size...);
+    static_cast<void>(Allocate(memory, &record_, size...));  // a failure leaves the record empty
   }
   ~Owned() { Free(memory_, &record_); }
   Owned(Owned&& other) noexcept { swap(other); }
@@ -161,7 +161,7 @@ Result BK_NormalizeImage(BK_Image* image);
 // Copies the pixels between pictures of one format, over the source's size.
 Result BK_CopyImage(const BK_Image* source, BK_Image* destination);
 // Makes the header a view whose pixel (0, 0) is the old pixel (x, y); width and height stay. Chroma needs even steps.
-Result BK_OffsetImage(BK_Image* image, int64_t x, int64_t y);
+void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y);
 // One pixel as first component << 16 | second << 8 | third, in the format's own order.
 uint32_t BK_GetPixel(const BK_Image* image, int64_t x, int64_t y);
 void BK_SetPixel(const BK_Image* image, int64_t x, int64_t y, uint32_t value);

@@ -25,11 +25,11 @@ BK_Rect BK_RectIntersect(const BK_Rect* a, const BK_Rect* b) {
 
 Result BK_PlaneCopy(const BK_Plane* source, BK_Plane* destination) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
-  if (source == destination || source->data == destination->data) return 0;
+  if (source == destination || source->data == destination->data) return kOk;
   if (source->width != destination->width || source->height != destination->height) return kErrorOtherWidth;
   BK_CopyRows(destination->data, destination->pitch, source->data, source->pitch, source->width, source->height);
   destination->rect = source->rect;
-  return 0;
+  return kOk;
 }
 
 void BK_PlaneFill(BK_Plane* plane, uint8_t value) {
@@ -66,7 +66,7 @@ bool IsSame(const BK_Plane* a, const BK_Plane* b) { return a == b || a->data == 
 // What BK_MaskMax and BK_MaskMin bring into `out`; with three different planes `out` starts as a copy of b.
 const BK_Plane* Merged(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
   if (IsSame(a, out)) return b;
-  if (!IsSame(b, out)) BK_PlaneCopy(b, out);
+  if (!IsSame(b, out)) static_cast<void>(BK_PlaneCopy(b, out));
   return a;
 }
 
@@ -78,13 +78,13 @@ constexpr auto kSmaller = [](uint8_t a, uint8_t b) { return a < b ? a : b; };
 Result BK_MaskMultiply(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
   if (a == nullptr || b == nullptr || out == nullptr) return kErrorInvalidArgument;
   Combine(*a, *b, *out, Whole(*out), [](uint32_t p, uint32_t q) { return (p * q + 128) >> 8; });
-  return 0;
+  return kOk;
 }
 
 Result BK_MaskCurveUp(BK_Plane* mask) {
   if (mask == nullptr) return kErrorInvalidArgument;
   Combine(*mask, *mask, *mask, Whole(*mask), [](uint32_t p, uint32_t) { return ((511 - p) * p) >> 8; });
-  return 0;
+  return kOk;
 }
 
 void BK_MaskSubtract(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
@@ -101,7 +101,7 @@ void BK_MaskSubtract(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
       }
     }
   } else {
-    BK_PlaneCopy(a, out);
+    static_cast<void>(BK_PlaneCopy(a, out));
     Combine(*out, *b, *out, Shared(rect, *a, *b, *out), [](uint8_t p, uint8_t q) { return p > q ? p - q : 0; });
   }
   out->rect = rect;
@@ -111,7 +111,7 @@ void BK_MaskMax(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
   const BK_Plane* merged = Merged(a, b, out);
   if (BK_RectIsEmpty(merged->rect)) return;
   if (BK_RectIsEmpty(out->rect)) {
-    BK_PlaneCopy(merged, out);
+    static_cast<void>(BK_PlaneCopy(merged, out));
     return;
   }
   const BK_Rect rect = merged->rect;
@@ -131,10 +131,10 @@ Result BK_MaskMaxScaled(const BK_Plane* a, const BK_Plane* b, BK_Plane* out, int
   if (a == nullptr || b == nullptr || out == nullptr) return kErrorInvalidArgument;
   for (const BK_Plane* other : {a, b})
     if (other->width != out->width || other->height != out->height) return kErrorInvalidArgument;
-  if (level < 1) return 0;
+  if (level < 1) return kOk;
   const auto scale = static_cast<uint32_t>(level >= 100 ? 255 : level * 255 / 100);
   Combine(*a, *b, *out, Whole(*out), [scale](uint32_t p, uint32_t q) { return std::max(p, (q * scale + 128) >> 8); });
-  return 0;
+  return kOk;
 }
 
 void BK_MaskReplaceValue(BK_Plane* mask, uint8_t from, uint8_t to) {

@@ -120,7 +120,7 @@ Result MK_AllocImage(TMemHandle memory, MkImage* image, uint32_t code, int32_t w
   image->format = code;
   image->width = width;
   image->height = height;
-  return 0;
+  return kOk;
 }
 
 void MK_FreeImage(TMemHandle memory, MkImage* image) {
@@ -138,18 +138,18 @@ Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_
   const int64_t left = std::max<int64_t>({0, -source_x, -x}), top = std::max<int64_t>({0, -source_y, -y});
   width = std::min({width, source->width - source_x, destination->width - x}) - left;
   height = std::min({height, source->height - source_y, destination->height - y}) - top;
-  if (width <= 0 || height <= 0) return 0;
+  if (width <= 0 || height <= 0) return kOk;
   for (int p = 0; p < Planes(format); ++p) {
     const Extent part = ExtentOf(format, p, width, height);
     BK_CopyRows(At(*destination, format, p, x + left, y + top), int64_t{destination->pitch[p]} * format.bytes,
                 At(*source, format, p, source_x + left, source_y + top), int64_t{source->pitch[p]} * format.bytes,
                 part.samples * format.bytes, part.rows);
   }
-  return 0;
+  return kOk;
 }
 
 Result MK_CopyImage(const MkImage* source, MkImage* destination) {
-  if (source == destination) return 0;
+  if (source == destination) return kOk;
   return MK_CopyImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
 }
 
@@ -157,7 +157,7 @@ Result MK_OffsetImage(MkImage* image, int64_t x, int64_t y) {
   const Format format(image->format);
   for (int p = 0; p < Planes(format); ++p)
     if (image->plane[p] != nullptr) image->plane[p] = At(*image, format, p, x, y);
-  return 0;
+  return kOk;
 }
 
 Result MK_FillImage(MkImage* image, uint32_t value) {
@@ -171,7 +171,7 @@ Result MK_FillImage(MkImage* image, uint32_t value) {
       std::memset(image->plane[p], static_cast<int>(value & 0xFF),
                   static_cast<size_t>(rows * image->pitch[p] * format.bytes));
   }
-  return 0;
+  return kOk;
 }
 
 uint32_t MK_GetPixel(const MkImage* image, int64_t x, int64_t y) {

@@ -44,10 +44,10 @@ Reduction ReductionOf(const Axis& fine, const Axis& coarse) {
 
 // Weights 1, 2, 1 in both directions; at the buffer's end the neighbour inside counts for the one outside.
 Result BK_PyrReduce8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& coarse) {
-  if (coarse.code != BK_U8) return 0;
+  if (coarse.code != BK_U8) return kOk;
   const Reduction x = ReductionOf(Columns(fine), Columns(coarse)), y = ReductionOf(Rows(fine), Rows(coarse));
   const int64_t width = fine.width, height = fine.height, count = x.coarse.Size();
-  if (count < 1 || y.coarse.Size() < 1) return 0;
+  if (count < 1 || y.coarse.Size() < 1) return kOk;
   MemBlock<uint16_t> sums(memory, width + 2);
   if (!sums) return kErrorNoMemory;
   uint16_t* inner = sums.get() + 1;
@@ -68,7 +68,7 @@ Result BK_PyrReduce8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLev
       to[i] = static_cast<uint8_t>((from[2 * i - 1] + 2 * from[2 * i] + from[2 * i + 1] + 8) >> 4);
   }
   FillBorder(coarse);
-  return 0;
+  return kOk;
 }
 
 // The part of the fine picture that the coarse buffer covers.
@@ -84,7 +84,7 @@ Result BK_PyrExpand8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLev
                      Change change) {
   const Axis coarse_x = Columns(coarse), coarse_y = Rows(coarse);
   Range x = Covered(Columns(fine), coarse_x), y = Covered(Rows(fine), coarse_y);
-  if (x.Size() < 1 || y.Size() < 1) return 0;
+  if (x.Size() < 1 || y.Size() < 1) return kOk;
   const int64_t right = coarse_x.start + coarse_x.size, bottom = coarse_y.start + coarse_y.size;
   if (x.end == 2 * right) --x.end;
   const bool repeat_last = y.end == 2 * bottom;
@@ -111,14 +111,14 @@ Result BK_PyrExpand8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLev
     }
     change(x.begin, j, enlarged + (x.begin & 1), x.Size());
   }
-  if (!repeat_last || y.Size() < 1) return 0;
+  if (!repeat_last || y.Size() < 1) return kOk;
   if (in_place) {
     const Range all = Columns(fine).ImagePart();
     std::copy_n(At(fine, all.begin, y.end - 1), all.Size(), At(fine, all.begin, y.end));
   } else {
     change(x.begin, y.end, enlarged + (x.begin & 1), x.Size());
   }
-  return 0;
+  return kOk;
 }
 
 uint8_t ClampSigned(int32_t v) {
@@ -128,7 +128,7 @@ uint8_t ClampSigned(int32_t v) {
 // detail = base - enlarged coarser level. Both may be the same pixels.
 Result BK_PyrExpandSub8(TMemHandle memory, const BK_PyrLevel& base, const BK_PyrLevel& coarser,
                         const BK_PyrLevel& detail) {
-  if (base.code != BK_U8) return 0;
+  if (base.code != BK_U8) return kOk;
   if (detail.code != BK_S8) return kErrorOtherElements;
   const bool shared = Inner(base) == Inner(detail);
   if (!shared) {
@@ -148,7 +148,7 @@ Result BK_PyrExpandSub8(TMemHandle memory, const BK_PyrLevel& base, const BK_Pyr
 // base = detail + enlarged coarser level.
 Result BK_PyrExpandAdd8(TMemHandle memory, const BK_PyrLevel& detail, const BK_PyrLevel& coarser,
                         const BK_PyrLevel& base) {
-  if (base.code != BK_U8) return 0;
+  if (base.code != BK_U8) return kOk;
   if (detail.code != BK_S8) return kErrorOtherElements;
   return BK_PyrExpand8(memory, base, coarser, Inner(base) == Inner(detail),
                        [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
@@ -173,17 +173,17 @@ Result CreatePlane(TMemHandle memory, BK_PyrPlane* plane, uint32_t code, BK_Size
     level->code = element;
     level->width = capacity.width + around.left + around.right;
     level->height = capacity.height + around.top + around.bottom;
-    return allocate ? BK_AllocBuffer(memory, level, element, level->width, level->height) : 0;
+    return allocate ? BK_AllocBuffer(memory, level, element, level->width, level->height) : Result(kOk);
   };
   const auto halved = [](BK_Size size) { return BK_Size{(size.width + 1) >> 1, (size.height + 1) >> 1}; };
   for (int32_t k = 0; k < levels; ++k) {
     border = {std::max(border.left, minimum.left), std::max(border.top, minimum.top),
               std::max(border.right, minimum.right), std::max(border.bottom, minimum.bottom)};
     BK_PyrLevel& base = plane->base[k];
-    if (const Result result = create(&base, code, border, true); result != 0) return result;
+    TRY(create(&base, code, border, true));
     if (k + 1 < levels) {
       BK_PyrLevel& detail = plane->detail[k];
-      if (const Result result = create(&detail, code | 0x100, minimum, !share); result != 0) return result;
+      TRY(create(&detail, code | 0x100, minimum, !share));
       if (share) {
         detail.stride = base.stride;
         detail.data = Inner(base) - int64_t{minimum.top} * base.stride - minimum.left;
@@ -193,7 +193,7 @@ Result CreatePlane(TMemHandle memory, BK_PyrPlane* plane, uint32_t code, BK_Size
     capacity = halved(capacity);
     border = {border.left / 2, border.top / 2, (border.right + 1) / 2, (border.bottom + 1) / 2};
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -219,11 +219,10 @@ Result BK_PyrCreate(TMemHandle memory, BK_Pyramid* pyramid, uint32_t format, int
       room = {room.width / x, room.height / y};
       border = {border.left / x, border.top / y, border.right / x, border.bottom / y};
     }
-    const Result result = CreatePlane(memory, &pyramid->planes[i], format & 0xFFF0, image, room, border, least,
-                                      i == 0 ? luma_levels : chroma_levels, share_details != 0);
-    if (result != 0) return result;
+    TRY(CreatePlane(memory, &pyramid->planes[i], format & 0xFFF0, image, room, border, least,
+                    i == 0 ? luma_levels : chroma_levels, share_details != 0));
   }
-  return 0;
+  return kOk;
 }
 
 void BK_PyrDestroy(TMemHandle memory, BK_Pyramid* pyramid) {
@@ -252,28 +251,27 @@ Result BK_PyrBuildPlane(TMemHandle memory, BK_PyrPlane* plane, void*) {
   if (plane == nullptr) return kErrorInvalidArgument;
   for (int32_t k = 0; k + 1 < plane->level_count; ++k) {
     Result result = BK_PyrReduce8(memory, plane->base[k], plane->base[k + 1]);
-    if (result == 0) result = BK_PyrExpandSub8(memory, plane->base[k], plane->base[k + 1], plane->detail[k]);
-    if (result != 0) return result;
+    if (result == kOk) result = BK_PyrExpandSub8(memory, plane->base[k], plane->base[k + 1], plane->detail[k]);
+    if (result != kOk) return result;
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_PyrBuild(TMemHandle memory, BK_Pyramid* pyramid) {
   if (pyramid == nullptr) return kErrorInvalidArgument;
-  for (int32_t i = 0; i < pyramid->plane_count; ++i)
-    if (const Result result = BK_PyrBuildPlane(memory, &pyramid->planes[i]); result != 0) return result;
-  return 0;
+  for (int32_t i = 0; i < pyramid->plane_count; ++i) TRY(BK_PyrBuildPlane(memory, &pyramid->planes[i]));
+  return kOk;
 }
 
 Result BK_PyrCollapsePlane(TMemHandle memory, BK_PyrPlane* plane) {
   if (plane == nullptr) return kErrorInvalidArgument;
   for (int32_t k = plane->level_count - 2; k >= 0; --k) {
     if (const Result result = BK_PyrExpandAdd8(memory, plane->detail[k], plane->base[k + 1], plane->base[k]);
-        result != 0)
+        result != kOk)
       return result;
     FillBorder(plane->base[k]);
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_PyrExpandAddInto(TMemHandle memory, const BK_PyrLevel* target, const BK_PyrLevel* detail,
@@ -284,7 +282,7 @@ Result BK_PyrExpandAddInto(TMemHandle memory, const BK_PyrLevel* target, const B
   out.stride = target->stride;
   out.data = Inner(*target) - int64_t{detail->border.top} * target->stride - detail->border.left;
   const Result result = BK_PyrExpandAdd8(memory, *detail, *coarser, out);
-  if (result == 0) FillBorder(*target);
+  if (result == kOk) FillBorder(*target);
   return result;
 }
 

@@ -78,5 +78,5 @@ Result BK_PyrTransferImage(BK_Pyramid* pyramid, const BK_Image* image, int64_t d
     TransferLumaOfColours(pixels, level(0), load);
   }
   for (int i = 0; load && i < (whole ? pyramid->plane_count : 1); ++i) FillBorder(level(i));
-  return 0;
+  return kOk;
 }

@@ -47,7 +47,7 @@ void AlongColumns(const Map& map, int64_t left, int64_t right, bool down, const 
 
 Result BK_RecursiveEdgeFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Buffer* plane, float lambda, float sigma) {
   if (plane == nullptr || plane->code != BK_U8) return kErrorInvalidArgument;
-  if (plane->width < 1 || plane->height < 1) return 0;
+  if (plane->width < 1 || plane->height < 1) return kOk;
   OwnedBuffer first(memory, BK_F32, plane->width, plane->height), second(memory, BK_F32, plane->width, plane->height),
       input(memory, BK_F32, plane->width, plane->height);
   if (!first || !second || !input) return kErrorNoMemory;
@@ -57,34 +57,30 @@ Result BK_RecursiveEdgeFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Buffer*
     const float u = static_cast<float>(i) / 255;
     weights[i] = lambda * BK_FastExp(u * (u * fall));
   }
-  BK_ConvertBufferU8F32(plane, input.get());
-  BK_CopyBuffer(input.get(), first.get());
-  BK_CopyBuffer(input.get(), second.get());
+  TRY(BK_ConvertBufferU8F32(plane, input.get()));
+  TRY(BK_CopyBuffer(input.get(), first.get()));
+  TRY(BK_CopyBuffer(input.get(), second.get()));
 
   const Map a = MapOf(input), b = MapOf(first), c = MapOf(second);
   const auto rows = [&](const Map& map, bool forwards) {
-    BK_RunStripes(pool, map.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+    BK_RunStripes(pool, map.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
       for (int64_t y = top; y < bottom; ++y) AlongRow(map.Row(y), map.width, forwards, weights);
-      return 0;
     });
   };
   const auto columns = [&](const Map& map, bool down) {
-    BK_RunStripes(pool, map.width, 1, [&](int64_t, int64_t left, int64_t right) -> Result {
-      AlongColumns(map, left, right, down, weights);
-      return 0;
-    });
+    BK_RunStripes(pool, map.width, 1,
+                  [&](int64_t, int64_t left, int64_t right) { AlongColumns(map, left, right, down, weights); });
   };
   rows(b, true);
   columns(b, true);
   columns(c, false);
   rows(c, false);
-  BK_RunStripes(pool, a.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  BK_RunStripes(pool, a.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       float* row = a.Row(y);
       const float *one = b.Row(y), *other = c.Row(y);
       for (int64_t x = 0; x < a.width; ++x) row[x] = std::fma(-row[x], 1 - lambda, one[x] + other[x]) / (1 + lambda);
     }
-    return 0;
   });
   return BK_ConvertBufferU8F32(input.get(), plane);
 }

@@ -118,7 +118,7 @@ Result BK_PlaneUpsampleInt(TMemHandle memory, BK_ThreadPool* pool, const BK_Plan
   if (!work) return kErrorNoMemory;
   const auto band = [&](int64_t i, int64_t top, int64_t bottom) -> Result {
     BK_UpsampleKernel(from, to, static_cast<int32_t>(factor), top, bottom, work.get() + i * 2 * to.width);
-    return 0;
+    return kOk;
   };
   return split ? BK_RunStripes(pool, to.height, 2 * factor, band) : band(0, 0, to.height);
 }
@@ -135,7 +135,7 @@ Result EnlargeByFactor(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* s
   OwnedPlane half_way(memory, source->width * factor / 8, source->height * factor / 8);
   if (!half_way) return kErrorNoMemory;
   const Result result = BK_PlaneUpsampleInt(memory, pool, source, half_way.get(), factor / 8);
-  return result != 0 ? result : BK_PlaneUpsampleInt(memory, pool, half_way.get(), destination, 8);
+  return result != kOk ? result : BK_PlaneUpsampleInt(memory, pool, half_way.get(), destination, 8);
 }
 
 bool ReduceByFactor(const BK_Plane* source, BK_Plane* destination) {
@@ -159,13 +159,13 @@ Result BK_ResizePlane(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* so
   if (sw == dw && sh == dh) return BK_PlaneCopy(source, destination);
   if (mode != 1 && mode != 2) {
     BK_ResizePlaneQ8(source->data, source->pitch, sw, sh, destination->data, destination->pitch, dw, dh, 0);
-    return 0;
+    return kOk;
   }
   if (mode == 2 && sw <= dw && sh <= dh) {
     const Result result = EnlargeByFactor(memory, pool, source, destination);
     if (result != -1) return result;
   }
-  if (mode == 2 && sw > dw && sh > dh && ReduceByFactor(source, destination)) return 0;
+  if (mode == 2 && sw > dw && sh > dh && ReduceByFactor(source, destination)) return kOk;
   return BK_PlaneResizeBilinear(memory, source, destination);
 }
 
@@ -177,7 +177,7 @@ Result BK_ResizeBuffer(TMemHandle memory, const BK_Buffer* source, BK_Buffer* de
   const int32_t width = destination->width;
   if (source->code == BK_U8) {
     if (mode == 2) return kErrorUnsupportedFormat;
-    if (mode != 0 && mode != 1) return 0;
+    if (mode != 0 && mode != 1) return kOk;
     const int64_t work_bytes = int64_t{16} * width;
     MemBlock<uint8_t> work(memory, work_bytes);
     if (!work) return kErrorNoMemory;
@@ -185,15 +185,15 @@ Result BK_ResizeBuffer(TMemHandle memory, const BK_Buffer* source, BK_Buffer* de
     return resize(work.get(), static_cast<int32_t>(work_bytes), source->data, source->width, source->height,
                   source->stride, destination->data, width, destination->height, destination->stride);
   }
-  if (source->code != BK_S16) return 0;
+  if (source->code != BK_S16) return kOk;
   if (mode != 2) return kErrorUnsupportedFormat;
   const int32_t factor = width / source->width;
-  if (factor != 2 && factor != 4) return 0;
+  if (factor != 2 && factor != 4) return kOk;
   MemBlock<int16_t> work(memory, int64_t{2} * width);
   if (!work) return kErrorNoMemory;
   BK_UpsampleKernel<int16_t>(
       {reinterpret_cast<const int16_t*>(source->data), source->stride, source->width, source->height},
       {reinterpret_cast<int16_t*>(destination->data), destination->stride, width, destination->height}, factor, 0,
       destination->height, work.get());
-  return 0;
+  return kOk;
 }

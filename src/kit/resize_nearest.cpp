@@ -34,7 +34,7 @@ Result BK_PlaneResizeNearest(const BK_Plane* source, BK_Plane* destination) {
   const BK_Rect& rect = source->rect;
   destination->rect = {scaled(rect.left, width, source->width), scaled(rect.top, height, source->height),
                        scaled(rect.right, width, source->width), scaled(rect.bottom, height, source->height)};
-  return 0;
+  return kOk;
 }
 
 Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64_t pitch, int64_t width,
@@ -43,8 +43,8 @@ Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64
   const kit::Pixels pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->kit == BK_FMT_YUV)
     return kErrorUnsupportedFormat;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   PickNearest(pixels.plane[0], pixels.pitch[0], pixels.layout->component[0], (pixels.width << 16) / width,
               (pixels.height << 16) / height, destination, pitch, width, height);
-  return 0;
+  return kOk;
 }

@@ -20,7 +20,7 @@ struct Mask {
 template <typename Grows, typename Write>
 Result Spread(TMemHandle memory, const Mask& mask, Grows grows, Write write) {
   const int64_t rx = mask.radius_x, ry = mask.radius_y, columns = mask.width - 2 * rx, rows = mask.height - 2 * ry;
-  if (columns < 1 || rows < 1) return 0;
+  if (columns < 1 || rows < 1) return kOk;
   MemBlock<uint8_t> flags(memory, columns * rows);
   MemBlock<int32_t> counts = MemBlock<int32_t>::Zeroed(memory, columns);
   if (!flags || !counts) return kErrorNoMemory;
@@ -45,7 +45,7 @@ Result Spread(TMemHandle memory, const Mask& mask, Grows grows, Write write) {
     for (int64_t x = 0; x < columns; ++x)
       if (counts[x] > 0) write(to + x);
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ Result BK_SpreadMaskValue2(TMemHandle memory, uint8_t* mask, int64_t pitch, int6
 
 Result BK_GrowMaskNonValue(TMemHandle memory, uint8_t* mask, int64_t pitch, int64_t width, int64_t height,
                            int64_t window_width, int64_t window_height, uint8_t value) {
-  if (value == 255) return 0;
+  if (value == 255) return kOk;
   return Spread(
       memory, {mask, pitch, width, height, window_width / 2, window_height / 2},
       [value](uint8_t p) { return p != value; }, [](uint8_t* p) { *p = 255; });
@@ -81,11 +81,11 @@ Result BK_GrowMaskValue(TMemHandle memory, uint8_t* mask, int64_t pitch, int64_t
   // Without memory nothing may have changed, so the value grows first and the rest is cleared around what it reached.
   // A pixel that held the value grows onto itself: whatever else is not `value` now was not before.
   const Result result = BK_SpreadMaskValue(memory, mask, pitch, width, height, window_width, window_height, value);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   for (int64_t y = ry; y < height - ry; ++y)
     for (int64_t x = rx; x < width - rx; ++x)
       if (mask[y * pitch + x] != value) mask[y * pitch + x] = 255;
-  return 0;
+  return kOk;
 }
 
 // ---- Shapes ----

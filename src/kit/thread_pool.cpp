@@ -24,7 +24,7 @@ Result BK_ThreadsInit(TMemHandle memory, BK_ThreadPool** out, int64_t workers) {
   void* place = TMemAlloc(memory, sizeof(BK_ThreadPool));
   if (place == nullptr) return kErrorNoMemory;
   *out = new (place) BK_ThreadPool{memory, std::clamp<int64_t>(workers, 1, kMaxWorkers), {}};
-  return 0;
+  return kOk;
 }
 
 void BK_ThreadsUninit(BK_ThreadPool* pool) {
@@ -79,5 +79,5 @@ Result kit::RunStripes(BK_ThreadPool* pool, const StripeRun& run) {
   }
   for (int64_t i = 0; i < stripes; ++i)
     if (results[i] != 0) return results[i];
-  return 0;
+  return kOk;
 }

@@ -37,14 +37,21 @@ Result RunStripes(BK_ThreadPool* pool, const StripeRun& run);
 
 // Cuts rows 0 to `rows` into one stripe for each worker and runs `job(index, top, bottom)`, which returns a Result, for
 // each on the pool. Every stripe but the last has rows / workers rows, rounded down to a multiple of `multiple`; an
-// empty stripe is not run. Returns the first code other than 0, in the stripes' order.
+// empty stripe is not run. Returns the first code other than 0, in the stripes' order; nothing for a job that returns
+// nothing.
 template <typename Job>
-Result BK_RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, Job&& job) {
+auto BK_RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, Job&& job) {
   using Plain = std::remove_reference_t<Job>;
-  return kit::RunStripes(pool, {[](void* self, int64_t index, int64_t top, int64_t bottom, TMemHandle) -> Result {
-                                  return (*static_cast<Plain*>(self))(index, top, bottom);
-                                },
-                                const_cast<void*>(static_cast<const void*>(&job)), rows, multiple, nullptr, 0});
+  using Answer = std::invoke_result_t<Plain&, int64_t, int64_t, int64_t>;
+  const auto stripe = [](void* self, int64_t index, int64_t top, int64_t bottom, TMemHandle) -> Result {
+    if constexpr (std::is_void_v<Answer>)
+      return (*static_cast<Plain*>(self))(index, top, bottom), kOk;
+    else
+      return (*static_cast<Plain*>(self))(index, top, bottom);
+  };
+  const Result result =
+      kit::RunStripes(pool, {stripe, const_cast<void*>(static_cast<const void*>(&job)), rows, multiple, nullptr, 0});
+  if constexpr (!std::is_void_v<Answer>) return result;
 }
 
 // The same for jobs that allocate: `job(index, top, bottom, memory)`, with a manager of its own over `bytes` bytes from

@@ -14,7 +14,7 @@ uint8_t ToByte(int64_t value) { return static_cast<uint8_t>(std::clamp<int64_t>(
 // The luma below which a hundredth of the picture lies, at most 56.
 Result DarkPoint(const BK_Image* image, int64_t* out) {
   uint32_t histogram[256];
-  if (const Result result = BK_ImageHistogram(image, histogram); result != 0) return result;
+  TRY(BK_ImageHistogram(image, histogram));
   uint64_t total = 0;
   for (const uint32_t count : histogram) total += count;
   *out = 0;
@@ -26,7 +26,7 @@ Result DarkPoint(const BK_Image* image, int64_t* out) {
       break;
     }
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -63,7 +63,7 @@ Result BK_CurveLut(TMemHandle, BK_Point p1, BK_Point p2, BK_Point p3, int32_t lu
     while (next < 256 && !marked[next]) ++next;
     lut[m] = next < 256 ? (lut[next] + lut[m - 1] * (next - m)) / (next - m + 1) : lut[m - 1];
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_SplineLut(TMemHandle memory, const uint32_t (*points)[2], int64_t count, uint8_t lut[256]) {
@@ -104,17 +104,17 @@ Result BK_SplineLut(TMemHandle memory, const uint32_t (*points)[2], int64_t coun
       lut[at] = SaturatingTruncate<uint8_t>(y(i) + b * u + c * u * u + d * u * u * u);
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result BK_HistogramToneCurve(TMemHandle memory, const BK_Image* image, int64_t brightness, int64_t shadow,
                              uint8_t lut[256], int64_t use_histogram, int64_t base) {
   if (lut == nullptr) return kErrorInvalidArgument;
   for (int i = 0; i < 256; ++i) lut[i] = static_cast<uint8_t>(i);
-  if (brightness < 1 && shadow < 1) return 0;
+  if (brightness < 1 && shadow < 1) return kOk;
   int64_t dark = base;
   if (use_histogram == 1 && image != nullptr) {
-    if (const Result result = DarkPoint(image, &dark); result != 0) return result;
+    TRY(DarkPoint(image, &dark));
   }
   const float share = shadow < 1 ? 0 : BK_FastPow(static_cast<float>(shadow) / 100.0f, 0.4f);
   const int64_t black = std::max<int64_t>(SaturatingTruncate<int32_t>(share * static_cast<float>(dark)), 0);

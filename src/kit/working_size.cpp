@@ -97,7 +97,7 @@ Result ToWorkingSize(TMemHandle memory, const ImageDesc& source, ImageDesc* bgr)
       MemBlock<uint8_t> colours(memory, int64_t{3} * source.width * source.height);
       if (!colours) return kErrorNoMemory;
       ImageDesc same = {BELVISTA_BGR888, source.width, source.height, 0, {colours.get()}, {3 * source.width}};
-      if (const Result result = CVT_ConvertDirect(&source, &same, 255); result != kOk) return result;
+      TRY(CVT_ConvertDirect(&source, &same, 255));
       EnlargeBgr(same, *bgr);
       return kOk;
     }

@@ -47,10 +47,10 @@ Result MK_SetFaceLandmarks(MakeupContext*, const float (*points)[2], int64_t cou
   for (int i = 0; i < kLandmarks; ++i) {
     loaded.points[i] = {SaturatingTruncate<int32_t>(points[i][0]), SaturatingTruncate<int32_t>(points[i][1])};
   }
-  return 0;
+  return kOk;
 }
 Result MK_GetEyeMasks(MakeupContext*, MkMask* first, MkMask* second) {
   const Result result = DrawOutline(0, kEye1, first);
-  return result != 0 ? result : DrawOutline(1, kEye2, second);
+  return result != kOk ? result : DrawOutline(1, kEye2, second);
 }
 Result MK_GetMouthMask(MakeupContext*, MkMask* mouth) { return DrawOutline(2, kOuterLips, mouth); }

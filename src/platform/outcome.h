@@ -11,7 +11,7 @@ class Outcome {
     treated_ = treated_ || result == kOk;
     if (first_ == kOk || result == kErrorNoMemory) first_ = result;
   }
-  Result result() const { return treated_ && first_ != kErrorNoMemory ? kOk : first_; }
+  Result result() const { return treated_ && first_ != kErrorNoMemory ? Result(kOk) : first_; }
 
  private:
   Result first_ = kOk;

@@ -3,7 +3,22 @@
 
 #include <cstdint>
 
-using Result = int64_t;
+// What a call answers: a code, and as good as its number everywhere. It can't be dropped: look at it, or pass a failure
+// on with TRY.
+class [[nodiscard]] Result {
+ public:
+  constexpr Result(int64_t code = 0) : code_(code) {}
+  constexpr operator int64_t() const { return code_; }
+
+ private:
+  int64_t code_;
+};
+
+// Leaves the function with the call's result unless that is kOk.
+#define TRY(...)                                                                       \
+  do {                                                                                 \
+    if (const Result try_result = (__VA_ARGS__); try_result != kOk) return try_result; \
+  } while (false)
 
 // The public objects.
 inline constexpr int kOk = 0;

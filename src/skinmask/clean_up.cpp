@@ -233,7 +233,7 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
   labels_ = MemBlock<int32_t>(memory, mask.width * mask.height);
   Labels labels(memory, std::max<int64_t>(1024, mask.width * mask.height / 32));
   if (!labels_ || !labels) return kErrorNoMemory;
-  if (!SkinMask_LabelRegions(mask, kind == Kind::kSkin ? 0 : 255, &labels, labels_.get())) return 0;
+  if (!SkinMask_LabelRegions(mask, kind == Kind::kSkin ? 0 : 255, &labels, labels_.get())) return kOk;
 
   MemBlock<int32_t> index(memory, std::max(labels.count(), 1));
   if (!index) return kErrorNoMemory;
@@ -242,7 +242,7 @@ Result Regions::Find(TMemHandle memory, const BK_Plane& mask, Kind kind) {
     const int32_t root = labels.RootOf(i);
     index[i] = root == i ? count++ : index[root];
   }
-  return count > 0 ? Measure(memory, mask, index.get(), count) : 0;
+  return count > 0 ? Measure(memory, mask, index.get(), count) : Result(kOk);
 }
 
 // Gives every pixel its region's index in place of a label.
@@ -273,14 +273,14 @@ Result Regions::Measure(TMemHandle memory, const BK_Plane& mask, const int32_t* 
     r.y = static_cast<int32_t>(r.area > 0 ? sums[i].y / r.area : (r.top + r.bottom) / 2);
   }
   regions_ = std::move(regions);
-  return 0;
+  return kOk;
 }
 
 Result SkinMask_CleanupRegions(TMemHandle memory, const SkinMaskFace& face, KeepRegions keep, BK_Plane* mask) {
   SkinMask_RemoveShortRuns(ProtectedBy(face), mask);
   Regions regions;
-  if (const Result result = regions.Find(memory, *mask, Regions::Kind::kSkin); result != 0) return result;
-  if (regions.count() == 0) return 0;
+  TRY(regions.Find(memory, *mask, Regions::Kind::kSkin));
+  if (regions.count() == 0) return kOk;
   auto stays = MemBlock<bool>(memory, regions.count());
   if (!stays) return kErrorNoMemory;
   const int64_t main = FindMain(regions, face.rect);
@@ -294,12 +294,12 @@ Result SkinMask_CleanupRegions(TMemHandle memory, const SkinMaskFace& face, Keep
     }
   }
   ClearLoneBorder(mask);
-  return 0;
+  return kOk;
 }
 
 Result SkinMask_FillEnclosedRegions(TMemHandle memory, BK_Plane* mask) {
   Regions holes;
-  if (const Result result = holes.Find(memory, *mask, Regions::Kind::kHoles); result != 0) return result;
+  TRY(holes.Find(memory, *mask, Regions::Kind::kHoles));
   for (int64_t i = 0; i < holes.count(); ++i) {
     const SkinRegion& r = holes[i];
     if (r.left < 2 || r.top < 2 || r.right >= mask->width - 2 || r.bottom >= mask->height - 2) continue;
@@ -309,7 +309,7 @@ Result SkinMask_FillEnclosedRegions(TMemHandle memory, BK_Plane* mask) {
       }
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result SkinMask_MeanThreshold(TMemHandle memory, BK_Plane* mask) {
@@ -335,7 +335,7 @@ Result SkinMask_MeanThreshold(TMemHandle memory, BK_Plane* mask) {
       to[x] = mean > kHigh ? 255 : mean < kLow ? 0 : own[x];
     }
   }
-  return 0;
+  return kOk;
 }
 
 Result SkinMask_Close(TMemHandle memory, BK_Plane* mask) {
@@ -361,7 +361,7 @@ Result SkinMask_Close(TMemHandle memory, BK_Plane* mask) {
   window(rows.get(), grown.get(), 1, height + 3, width + 2, scratch.get(), kit::LargerOfRows);
   window(grown.get(), rows.get(), 2, height + 2, width + 2, scratch.get(), kit::SmallerOfRows);
   BK_CopyRows(mask->data, mask->pitch, rows.get() + 2 * pitch + 2, pitch, width, height);
-  return 0;
+  return kOk;
 }
 
 }  // namespace skinmask

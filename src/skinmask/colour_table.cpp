@@ -50,7 +50,7 @@ Result MaskByColour(SkinMaskContext* context, const SkinMaskImage* image, Format
   if (image == nullptr || mask == nullptr) return kSkinMaskNullPointer;
   pixels::View frame;
   Result result = skinmask::OpenFrame(image, formats, &frame);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   if (mask->data != nullptr) {
     result = skinmask::CheckMask(frame, *mask, true);
   } else {
@@ -59,14 +59,14 @@ Result MaskByColour(SkinMaskContext* context, const SkinMaskImage* image, Format
     while (int64_t{frame.width} * frame.height / (scale * scale) > kMostPixels) ++scale;
     result = skinmask::LendMask(context, frame.width / scale, frame.height / scale, mask);
   }
-  if (result != 0) return result;
+  if (result != kOk) return result;
   skinmask::ClearMask(*mask);
   const Sampler sampler(frame, mask->width, mask->height);
   MemBlock<int32_t> columns(context->memory, sampler.ColumnCount());
   if (!columns) return kErrorNoMemory;
   sampler.FindColumns(columns.get());
   LookUp(frame, sampler, columns.get(), *mask);
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -87,7 +87,7 @@ Result SkinMask_ProcessColorImage(SkinMaskContext* context, const SkinMaskImage*
 
 Result SkinMask_ProcessColorVideo(SkinMaskContext* context, const SkinMaskImage* image, SkinMaskPlane* mask) {
   const Result result = MaskByColour(context, image, FormatSet::kFrames, mask);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   OwnedPlane& last = context->last_colour_mask;
   if (!last) {
     last = OwnedPlane(context->memory, mask->width, mask->height);
@@ -98,5 +98,5 @@ Result SkinMask_ProcessColorVideo(SkinMaskContext* context, const SkinMaskImage*
   } else {
     last = {};  // frames of another size: the next one starts afresh
   }
-  return 0;
+  return kOk;
 }

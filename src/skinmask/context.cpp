@@ -15,12 +15,12 @@ Result SkinMask_Create(TMemHandle memory, SkinMaskContext** out) {
   auto* context = new (block) SkinMaskContext;
   context->memory = memory;
   const Result result = BK_ThreadsInit(memory, &context->pool);
-  if (result != 0) {
+  if (result != kOk) {
     SkinMask_Destroy(context);
     return result;
   }
   *out = context;
-  return 0;
+  return kOk;
 }
 
 void SkinMask_Destroy(SkinMaskContext* context) {
@@ -37,7 +37,7 @@ Result CheckMask(const pixels::View& frame, const SkinMaskPlane& mask, bool exac
   if (mask.width < 1 || mask.height < 1) return kSkinMaskWrongMask;
   if (frame.width / mask.width != frame.height / mask.height) return kSkinMaskWrongMask;
   const bool fits = exact_pitch ? mask.pitch == BK_Align4(mask.width) : mask.pitch >= mask.width;
-  return fits ? 0 : kSkinMaskWrongMask;
+  return fits ? Result(kOk) : kSkinMaskWrongMask;
 }
 
 Result LendMask(SkinMaskContext* context, int64_t width, int64_t height, SkinMaskPlane* mask) {
@@ -47,7 +47,7 @@ Result LendMask(SkinMaskContext* context, int64_t width, int64_t height, SkinMas
   if (!context->own_mask) return kErrorNoMemory;
   *mask = {context->own_mask.get(), static_cast<int32_t>(BK_Align4(width)), static_cast<int32_t>(width),
            static_cast<int32_t>(height)};
-  return 0;
+  return kOk;
 }
 
 Result LendMaskForFaces(SkinMaskContext* context, int64_t width, int64_t height, int64_t face_width,

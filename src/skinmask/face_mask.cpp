@@ -89,7 +89,7 @@ Result AddNeck(TMemHandle memory, const FacePicture& picture, const SkinMaskAnch
       to[x] = to[x + 1] = static_cast<uint8_t>(std::clamp(SaturatingTruncate<int32_t>(like * 255), 0, 255));
     }
   }
-  return 0;
+  return kOk;
 }
 
 // ---- The forehead ----
@@ -150,7 +150,7 @@ Result AddForehead(TMemHandle memory, const FacePicture& picture, const SkinMask
                    const SkinMaskAnchors& anchors, BK_Plane* mask) {
   const Disc disc = ForeheadDisc(face, anchors);
   const BK_Rect box = UpperHalf(disc, face.roll, *mask);
-  if (BK_RectIsEmpty(box)) return 0;
+  if (BK_RectIsEmpty(box)) return kOk;
   kit::ColourHistogram skin(memory, 4, 16, 16);
   if (!skin) return kErrorNoMemory;
   int64_t most = 0;
@@ -161,7 +161,7 @@ Result AddForehead(TMemHandle memory, const FacePicture& picture, const SkinMask
       if (row[x] == 255) most = std::max(most, skin.Vote(row_y[x], row_u[x], row_v[x], 255));
     }
   }
-  if (most == 0) return 0;
+  if (most == 0) return kOk;
   const int64_t last = box.right & ~1;  // whole pairs
   for (int64_t y = box.top; y < box.bottom; ++y) {
     const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
@@ -172,7 +172,7 @@ Result AddForehead(TMemHandle memory, const FacePicture& picture, const SkinMask
       row[x] = static_cast<uint8_t>(std::min<int64_t>(skin.At(row_y[x], row_u[x], row_v[x]) * 255 / most, 255));
     }
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -202,14 +202,14 @@ Result SkinMask_ComputeFaceMask(TMemHandle memory, const FacePicture& picture, c
     SkinMask_FaceColourMask(picture, face, mask);
   }
   if (source == Source::kStill && picture.colours() != Colours::kPairs) return kSkinMaskInvalidParameter;
-  Result result = 0;
+  Result result = kOk;
   if (source == Source::kStill && face.has_anchors()) result = AddNeck(memory, picture, anchors, mask);
-  if (result == 0) result = SkinMask_GraphCutRefine(memory, picture, outside.get(), mask);
-  if (result == 0) result = SkinMask_MeanThreshold(memory, mask);
-  if (result == 0) result = SkinMask_CleanupRegions(memory, face, KeepRegions::kBelowFace, mask);
-  if (result == 0) result = SkinMask_FillEnclosedRegions(memory, mask);
-  if (result == 0 && source == Source::kStill) result = AddForehead(memory, picture, face, anchors, mask);
-  if (result == 0) result = SkinMask_Close(memory, mask);
+  if (result == kOk) result = SkinMask_GraphCutRefine(memory, picture, outside.get(), mask);
+  if (result == kOk) result = SkinMask_MeanThreshold(memory, mask);
+  if (result == kOk) result = SkinMask_CleanupRegions(memory, face, KeepRegions::kBelowFace, mask);
+  if (result == kOk) result = SkinMask_FillEnclosedRegions(memory, mask);
+  if (result == kOk && source == Source::kStill) result = AddForehead(memory, picture, face, anchors, mask);
+  if (result == kOk) result = SkinMask_Close(memory, mask);
   return result;
 }
 

@@ -142,7 +142,7 @@ Result SkinMask_GraphCutRefine(TMemHandle memory, const FacePicture& picture, co
   for (int64_t y = 0; y < height; ++y) {
     for (int64_t x = 0; x < width; ++x) mask->data[y * mask->pitch + x] = cut.IsSkin(x, y) ? 255 : 0;
   }
-  return 0;
+  return kOk;
 }
 
 // ---- From frame to frame ----
@@ -249,7 +249,7 @@ Result SkinMask_GraphCutBand(TMemHandle memory, const FacePicture& picture, cons
     uint8_t* to = mask->data + y * mask->pitch;
     for (int64_t x = 0; x < width; ++x) to[x] = from[x] == 255 || (undecided(x, y) && cut.IsSkin(x, y)) ? 255 : 0;
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace skinmask

@@ -46,20 +46,20 @@ Result SkinMask_SegRun(SkinSegHandle* handle, const ImageDesc& source, const Ima
   if (!picture || !turned) return kErrorNoMemory;
   ImageDesc bgr = WorkPicture(BELVISTA_BGR888, 3, picture.get());
   Result result = kit::ToWorkingSize(memory, source, &bgr);
-  if (result == 0 && turns != 0) result = kit::Turn(bgr, turns, WorkPicture(BELVISTA_BGR888, 3, turned.get()));
-  if (result != 0) return result;
+  if (result == kOk && turns != 0) result = kit::Turn(bgr, turns, WorkPicture(BELVISTA_BGR888, 3, turned.get()));
+  if (result != kOk) return result;
 
   auto scores = MemBlock<float>::Zeroed(memory, 2 * kPixels);
   const int32_t work_bytes = 12 * std::clamp(destination.width, 0, INT32_MAX / 12);
   MemBlock<uint8_t> work(memory, work_bytes);
   if (!scores || !work) return kErrorNoMemory;
   result = handle->net.Run(kSide, kSide, {turns != 0 ? turned.get() : picture.get()}, scores.get());
-  if (result != 0) return result;
+  if (result != kOk) return result;
   uint8_t* mask = picture.get();  // has served
   if (!MarkSkin(scores.get(), mask)) return kErrorGeneral;
   if (turns != 0) {
     result = kit::Turn(WorkPicture(BELVISTA_GREY, 1, mask), 4 - turns, WorkPicture(BELVISTA_GREY, 1, turned.get()));
-    if (result != 0) return result;
+    if (result != kOk) return result;
     mask = turned.get();
   }
   return RSZ_ResizePlaneBilinear(work.get(), work_bytes, mask, kSide, kSide, kSide, destination.plane[0],
@@ -80,7 +80,7 @@ Result SkinMask_SegCreate(TMemHandle memory, SkinSegHandle** out) {
   const Result result =
       handle->net.Create(description.data, static_cast<int64_t>(description.size), weights.data,
                          static_cast<int64_t>(weights.size), {{"data", 3, 1, kMean, nullptr}}, {"clftopout", 2});
-  if (result == 0) handle->cpus = TaskPool_CreateWorkContext(nullptr);
+  if (result == kOk) handle->cpus = TaskPool_CreateWorkContext(nullptr);
   return result;
 }
 

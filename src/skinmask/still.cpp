@@ -17,7 +17,7 @@ int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 struct FaceSkin {
   BK_Rect region = {};
   OwnedPlane mask;  // empty: the face is left out
-  Result result = 0;
+  Result result = kOk;
 };
 
 FaceSkin FindSkinOf(TMemHandle memory, const pixels::View& frame, const SkinMaskFace& face, float mask_scale) {
@@ -40,7 +40,7 @@ FaceSkin FindSkinOf(TMemHandle memory, const pixels::View& frame, const SkinMask
   const SkinMaskFace mapped =
       MapFace(face, {skin.region.left, skin.region.top}, scale, picture.width(), picture.height());
   skin.result = SkinMask_ComputeFaceMask(memory, picture, mapped, Source::kStill, mask.get());
-  if (skin.result == 0) skin.mask = std::move(mask);
+  if (skin.result == kOk) skin.mask = std::move(mask);
   return skin;
 }
 
@@ -100,16 +100,16 @@ Result SkinMask_RefineStillMask(TMemHandle memory, const pixels::View& frame, fl
   const BK_Buffer guide = BK_PlaneToBuffer(luma.get());
   BK_Buffer edges = BK_PlaneToBuffer(&part);
   const Result result = BK_GuidedFilterBuffers(memory, &guide, &edges, &edges, radius, 1, 100.0f, 100);
-  return result != 0 ? result : BK_DilateCross(memory, &part, &part, 2);
+  return result != kOk ? result : BK_DilateCross(memory, &part, &part, 2);
 }
 
 Result CheckRequest(const SkinMaskContext* context, const SkinMaskImage* image, const SkinMaskFaces* faces,
                     const SkinMaskPlane* mask, pixels::View* frame) {
   if (faces == nullptr || faces->rects == nullptr) return kSkinMaskNullPointer;
   if (faces->count < 1) return kSkinMaskNoFace;
-  if (const Result result = OpenFrame(image, FormatSet::kFrames, frame); result != 0) return result;
+  TRY(OpenFrame(image, FormatSet::kFrames, frame));
   if (context == nullptr || mask == nullptr) return kSkinMaskNullPointer;
-  return mask->data != nullptr ? CheckMask(*frame, *mask, false) : 0;
+  return mask->data != nullptr ? CheckMask(*frame, *mask, false) : Result(kOk);
 }
 
 }  // namespace
@@ -121,14 +121,14 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
                              SkinMaskPlane* mask) {
   pixels::View frame;
   Result result = CheckRequest(context, image, faces, mask, &frame);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   if (mask->data == nullptr) {
     int64_t widest = 0;
     for (int64_t i = 0; i < faces->count; ++i) {
       widest = std::max(widest, int64_t{faces->rects[i][2]} - faces->rects[i][0]);
     }
     result = LendMaskForFaces(context, frame.width, frame.height, widest, mask);
-    if (result != 0) return result;
+    if (result != kOk) return result;
   }
   ClearMask(*mask);
   const float scale = static_cast<float>(frame.width) / static_cast<float>(mask->width);
@@ -154,7 +154,7 @@ Result SkinMask_ProcessImage(SkinMaskContext* context, const SkinMaskImage* imag
       Job& job = *static_cast<Job*>(argument);
       const SkinMaskFace face = TakeFace(*job.faces, job.face, job.frame->width, job.frame->height);
       job.skin = FindSkinOf(job.context->memory, *job.frame, face, job.scale);
-      return 0;
+      return kOk;
     };
     BK_ThreadsRun(count > 1 ? context->pool : nullptr, run, arguments, count);
     for (int64_t i = 0; i < count; ++i) {

@@ -121,19 +121,19 @@ Result BlendUnion(TMemHandle memory, BK_Plane* now, OwnedPlane* last) {
   if (!*last) {
     *last = OwnedPlane(memory, now->width, now->height);
     if (!*last) return kErrorNoMemory;
-    BK_PlaneCopy(now, last->get());
+    TRY(BK_PlaneCopy(now, last->get()));
   } else if ((*last)->width == now->width && (*last)->height == now->height) {
     SkinMask_TemporalBlend((*last)->data, (*last)->pitch, now->data, now->pitch, now->width, now->height);
   } else {
     *last = {};
   }
-  return 0;
+  return kOk;
 }
 
 // The last row and column of the source are never reached; what would fall on them stays 0.
 void Enlarge(BK_ThreadPool* pool, const BK_Plane& from, const SkinMaskPlane& to) {
   const int64_t step = Truncate(static_cast<float>(from.width) / static_cast<float>(to.width) * 256);
-  BK_RunStripes(pool, to.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  BK_RunStripes(pool, to.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       const int64_t row = (y * step + 128) >> 8;
       if (row >= from.height - 1) break;
@@ -143,7 +143,6 @@ void Enlarge(BK_ThreadPool* pool, const BK_Plane& from, const SkinMaskPlane& to)
         to.data[y * to.pitch + x] = from.data[row * from.pitch + column];
       }
     }
-    return 0;
   });
 }
 
@@ -162,17 +161,16 @@ Result PrepareMask(SkinMaskContext* context, const pixels::View& frame, const Sk
   VideoState& state = context->video;
   if (state.started ? state.callers_mask : mask->data != nullptr) {
     if (mask->data == nullptr) return kSkinMaskWrongMask;
-    if (const Result result = CheckMask(frame, *mask, false); result != 0) return result;
+    TRY(CheckMask(frame, *mask, false));
     state.callers_mask = true;
   } else {
     int64_t widest = 0;
     for (int64_t i = 0; i < count; ++i) widest = std::max(widest, faces[i].width());
-    const Result result = LendMaskForFaces(context, kWorkWidth, work_height, widest, mask);
-    if (result != 0) return result;
+    TRY(LendMaskForFaces(context, kWorkWidth, work_height, widest, mask));
   }
   state.started = true;
   ClearMask(*mask);
-  return 0;
+  return kOk;
 }
 
 using Planes = std::array<OwnedPlane, kSlots>;
@@ -192,7 +190,7 @@ Result SkinMask_BuildVideoFaces(SkinMaskContext* context, const pixels::View& fr
     const Result result = SkinMask_BuildVideoFaceMask(context, frame, PlainFace(faces, i), &slot, plane.get());
     if (result == kErrorNoMemory) return result;
     outcome.Add(result);
-    if (result == 0) {
+    if (result == kOk) {
       SkinMask_MergeMax(*plane, merged);
     } else {
       slot.Forget();
@@ -261,7 +259,7 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
   if (faces->rects == nullptr || faces->points == nullptr) return kSkinMaskNullPointer;
   pixels::View frame;
   Result result = OpenFrame(image, FormatSet::kFrames, &frame);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   if (faces->count > kSlots) return kSkinMaskTooManyFaces;
   const int64_t count = faces->count, work_height = frame.height * kWorkWidth / frame.width;
   if (work_height < 1) return kSkinMaskFlatFrame;
@@ -279,24 +277,24 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
                       ClampInto(r[2] * fx >> 10, kWorkWidth), ClampInto(r[3] * fy >> 10, work_height)};
   }
   result = PrepareMask(context, frame, scaled.get(), count, work_height, mask);
-  if (result != 0) return result;
+  if (result != kOk) return result;
 
   MatchFaces(scaled.get(), count, work_height, &state);
   Planes planes;
   OwnedPlane merged(memory, kWorkWidth, work_height);
   if (!merged) return kErrorNoMemory;
   result = SkinMask_BuildVideoFaces(context, frame, *faces, &planes, merged.get());
-  if (result != 0) return result;
+  if (result != kOk) return result;
   RememberFaces(scaled.get(), count, std::move(merged), context);
   KeepSteadyMasks(*faces, fx, &planes, &state);
   RememberLandmarks(*faces, &state);
 
   OwnedPlane together(memory, kWorkWidth, work_height);
   if (!together) return kErrorNoMemory;
-  BK_PlaneCopy(state.slots[0].kept.get(), together.get());
+  TRY(BK_PlaneCopy(state.slots[0].kept.get(), together.get()));
   for (int64_t i = 1; i < count; ++i) SkinMask_MergeMax(*state.slots[i].kept, together.get());
   result = BlendUnion(memory, together.get(), &state.last_union);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   Enlarge(context->pool, *together, *mask);
-  return 0;
+  return kOk;
 }

@@ -71,8 +71,8 @@ Result SkinMask_RefineFaceMask(TMemHandle memory, const FaceFrame& in, const Ski
   colours.Join(known);
   for (int pass = 0; pass < 3; ++pass) {
     Result result = SkinMask_GraphCutBand(memory, in.picture, *last, colours, mask);
-    if (result == 0) result = SkinMask_CleanupRegions(memory, in.mapped, KeepRegions::kWithinFace, mask);
-    if (result != 0) return result;
+    if (result == kOk) result = SkinMask_CleanupRegions(memory, in.mapped, KeepRegions::kWithinFace, mask);
+    if (result != kOk) return result;
     int64_t changed = 0, skin = 0;
     for (int64_t y = 0; y < mask->height; ++y) {
       const uint8_t *now = mask->data + y * mask->pitch, *then = last->data + y * last->pitch;
@@ -82,9 +82,9 @@ Result SkinMask_RefineFaceMask(TMemHandle memory, const FaceFrame& in, const Ski
       }
     }
     if (changed <= 30 * skin) break;
-    BK_PlaneCopy(mask, last.get());
+    TRY(BK_PlaneCopy(mask, last.get()));
   }
-  return 0;
+  return kOk;
 }
 
 // A sound mask fills a fair part of the face and does not spread over its surroundings.
@@ -151,7 +151,7 @@ Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const pixels::View&
                             ? SkinMask_RefineFaceMask(memory, in, slot->memory.colours,
                                                       MoveLastMask(memory, in, state, *slot, plane->height), mask.get())
                             : SkinMask_ComputeFaceMask(memory, in.picture, in.mapped, Source::kVideo, mask.get());
-  if (result != 0) return result;
+  if (result != kOk) return result;
   if (IsSound(*mask, in.mapped.rect, face.roll)) {
     SkinCutModel colours(memory, in.picture, *mask);
     if (!colours) return kErrorNoMemory;
@@ -162,7 +162,7 @@ Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const pixels::View&
     slot->Forget();
   }
   SkinMask_MergeScaledMax(*mask, SkinMask_MapRect(region, {}, work_scale, plane->width, plane->height), plane);
-  return 0;
+  return kOk;
 }
 
 }  // namespace skinmask

@@ -208,7 +208,7 @@ TEST(Corvane, MeasuresHowDarkTheFrameIs) {
     for (int i = 0; i < 64 * 64; ++i) picture.Set(i % 64, i / 64, rgb);
     Stage stage(picture, BK_FMT_NV21, mode);
     stage.context->dark_level_prev = previous;
-    stage.Set();
+    EXPECT_EQ(stage.Set(), 0);
     int64_t level = -1;
     EXPECT_EQ(Corvane_MeasureBrightness(stage.context, nullptr, &level), 0);
     EXPECT_EQ(stage.context->dark_level, level);

@@ -15,7 +15,7 @@ struct Stage {
       landmarks.push_back({reinterpret_cast<const float(*)[2]>(points.data()), 122});
     }
     rolls.resize(landmarks.size());
-    Corvane_Init(nullptr, mode, &context);
+    EXPECT_EQ(Corvane_Init(nullptr, mode, &context), 0);
   }
   ~Stage() { Corvane_Uninit(context); }
   Stage(const Stage&) = delete;

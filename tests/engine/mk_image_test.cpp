@@ -12,7 +12,7 @@ constexpr uint32_t kGrey = 0x10100011, kI420 = 0x50200013, kNv12 = 0x51200013, k
 struct Owned {
   Owned(uint32_t format, int32_t width, int32_t height) {
     EXPECT_EQ(Nimbrel_AllocMkImage(nullptr, &image, format, width, height), 0) << std::hex << format;
-    Nimbrel_FillMkImage(&image, 0);
+    EXPECT_EQ(Nimbrel_FillMkImage(&image, 0), 0);
   }
   ~Owned() { Nimbrel_FreeMkImage(nullptr, &image); }
   MkImage* operator&() { return &image; }
@@ -39,7 +39,7 @@ TEST(MkImage, PixelsSurviveCopiesViewsAndResizes) {
     EXPECT_EQ(Nimbrel_GetMkPixel(&two, 13, 7), value);
     EXPECT_EQ(two.Set(), 8);
     MkImage view = one.image;
-    Nimbrel_OffsetMkImage(&view, 6, 4);
+    EXPECT_EQ(Nimbrel_OffsetMkImage(&view, 6, 4), 0);
     EXPECT_EQ(Nimbrel_GetMkPixel(&view, 0, 0), value);
     Nimbrel_ResizeMkImage(&one, &half, 0);
     EXPECT_EQ(half.Set(), 4);
@@ -68,16 +68,16 @@ TEST(MkImage, Drawing) {
   Nimbrel_DrawRect(&image, box, 0xC80000, 0);
   EXPECT_EQ(image.Set(), 8);
   EXPECT_EQ(Nimbrel_GetMkPixel(&image, 3, 3), 0x8080u);
-  Nimbrel_FillMkImage(&image, 0);
+  EXPECT_EQ(Nimbrel_FillMkImage(&image, 0), 0);
   EXPECT_EQ(Nimbrel_DrawLine(&image, from, outside, 0xC80000, 0), kErrorBadPoint);
   EXPECT_EQ(image.Set(), 0);
   EXPECT_EQ(Nimbrel_DrawLine(&image, to, from, 0xC80000, 0), 0);
   EXPECT_EQ(image.Set(), 12);
   EXPECT_EQ(Nimbrel_GetMkPixel(&image, 11, 5), 0xC88080u);
-  Nimbrel_FillMkImage(&image, 0);
+  EXPECT_EQ(Nimbrel_FillMkImage(&image, 0), 0);
   Nimbrel_DrawDisc(&image, centre, 0xC80000, 2);
   EXPECT_EQ(image.Set(), 9);
-  Nimbrel_FillMkImage(&image, 0);
+  EXPECT_EQ(Nimbrel_FillMkImage(&image, 0), 0);
   const int64_t ellipse[5] = {6, 6, 5, 3, 90};
   Nimbrel_DrawEllipse(&image, ellipse, 0xC80000);
   EXPECT_EQ(Nimbrel_GetMkPixel(&image, 6, 1), 0xC88080u);

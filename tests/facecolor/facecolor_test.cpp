@@ -178,7 +178,7 @@ TEST(FaceColor, SurvivesEveryFailedAllocation) {
     platform::FailAllocation(n);
     const Result result = engine.Measure(photo, &colour);
     const bool never_reached = platform::FailAllocation(0) != 0;
-    ASSERT_TRUE(result == kErrorNoMemory || (result == 0 && colour != 0)) << n << ": " << result;
+    ASSERT_TRUE(result == kErrorNoMemory || (result == 0 && colour == right)) << n << ": " << result;
     FaceColorResult out = {};
     out.colour = &colour;
     const Result again = FaceColor_Process(engine.context, &desc, &out);

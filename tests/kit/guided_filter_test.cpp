@@ -54,9 +54,9 @@ VECTOR_TEST(KitGuidedFilter, ForMasks) {
           b.At(x, y) = g * g;
         }
       const int32_t r = radius / s;
-      BK_BoxMean8(nullptr, i.data(), pitch, sw, sh, i.data(), r);
-      BK_BoxMean8(nullptr, p.data(), pitch, sw, sh, p.data(), r);
-      for (Map* map : {&a, &b}) BK_BoxMean32(nullptr, map->values.data(), sw, sh, map->values.data(), r);
+      EXPECT_EQ(BK_BoxMean8(nullptr, i.data(), pitch, sw, sh, i.data(), r), 0);
+      EXPECT_EQ(BK_BoxMean8(nullptr, p.data(), pitch, sw, sh, p.data(), r), 0);
+      for (Map* map : {&a, &b}) EXPECT_EQ(BK_BoxMean32(nullptr, map->values.data(), sw, sh, map->values.data(), r), 0);
       for (int64_t y = 0; y < sh; ++y)
         for (int64_t x = 0; x < sw; ++x) {
           const int32_t mi = i[static_cast<size_t>(y * pitch + x)], mp = p[static_cast<size_t>(y * pitch + x)];
@@ -65,7 +65,7 @@ VECTOR_TEST(KitGuidedFilter, ForMasks) {
               static_cast<int32_t>(static_cast<float>(covariance * 256) / (static_cast<float>(variance) + eps));
           b.At(x, y) = mp - ((a.At(x, y) * mi) >> 8);
         }
-      for (Map* map : {&a, &b}) BK_BoxMean32(nullptr, map->values.data(), sw, sh, map->values.data(), r);
+      for (Map* map : {&a, &b}) EXPECT_EQ(BK_BoxMean32(nullptr, map->values.data(), sw, sh, map->values.data(), r), 0);
       const int32_t weight = level * 256 <= 25699 ? level * 256 / 100 : 256;
       expected.Fill([&](int64_t x, int64_t y) {
         const int64_t cx = x * (256 * sw / width) >> 8, cy = y * (256 * sh / height) >> 8;

@@ -50,7 +50,7 @@ TEST(KitMask, Arithmetic) {
       }
     };
     check(
-        "multiply", [](auto... planes) { BK_MaskMultiply(planes...); },
+        "multiply", [](auto... planes) { EXPECT_EQ(BK_MaskMultiply(planes...), 0); },
         [](int p, int q, int64_t, int64_t) { return (p * q + 128) >> 8; });
     check(
         "subtract", [](auto... planes) { BK_MaskSubtract(planes...); },
@@ -58,7 +58,7 @@ TEST(KitMask, Arithmetic) {
     const int64_t level = Pick(1, 130);
     const auto scale = static_cast<int>(std::min<int64_t>(level * 255 / 100, 255));
     check(
-        "scaled maximum", [level](auto... planes) { BK_MaskMaxScaled(planes..., level); },
+        "scaled maximum", [level](auto... planes) { EXPECT_EQ(BK_MaskMaxScaled(planes..., level), 0); },
         [scale](int p, int q, int64_t, int64_t) { return std::max(p, (q * scale + 128) >> 8); });
   }
 }
@@ -95,7 +95,7 @@ TEST(KitMask, CurveKeepsTheEnds) {
   Bytes mask(256, 1);
   mask.Fill([](int64_t x, int64_t) { return x; });
   BK_Plane plane = mask.Plane();
-  BK_MaskCurveUp(&plane);
+  EXPECT_EQ(BK_MaskCurveUp(&plane), 0);
   EXPECT_EQ(mask.At(0, 0), 0);
   EXPECT_EQ(mask.At(128, 0), 191);
   EXPECT_EQ(mask.At(255, 0), 255);

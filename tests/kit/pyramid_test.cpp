@@ -50,10 +50,11 @@ VECTOR_TEST(KitPyramid, ReturnsThePicture) {
 struct PyramidBytes {
   PyramidBytes(Bytes& bytes, int32_t levels, int32_t border) {
     const BK_Border around = {border, border, border, border};
-    BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, static_cast<int32_t>(bytes.width()),
-                 static_cast<int32_t>(bytes.height()), nullptr, &around, nullptr, levels, 0, 1);
+    EXPECT_EQ(BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, static_cast<int32_t>(bytes.width()),
+                           static_cast<int32_t>(bytes.height()), nullptr, &around, nullptr, levels, 0, 1),
+              0);
     const BK_Image grey = bytes.Grey();
-    BK_PyrTransferImage(&pyramid, &grey, 1);
+    EXPECT_EQ(BK_PyrTransferImage(&pyramid, &grey, 1), 0);
   }
   ~PyramidBytes() { BK_PyrDestroy(nullptr, &pyramid); }
   BK_PyrPlane& plane() { return pyramid.planes[0]; }

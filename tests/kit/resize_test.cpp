@@ -11,7 +11,7 @@ using namespace kit_test;
 namespace {
 
 struct Pool {
-  Pool() { BK_ThreadsInit(nullptr, &pool); }
+  Pool() { EXPECT_EQ(BK_ThreadsInit(nullptr, &pool), 0); }
   ~Pool() { BK_ThreadsUninit(pool); }
   BK_ThreadPool* pool = nullptr;
 };

@@ -12,7 +12,7 @@
 namespace {
 
 struct Pool {
-  explicit Pool(int64_t workers = 4) { BK_ThreadsInit(nullptr, &pool, workers); }
+  explicit Pool(int64_t workers = 4) { EXPECT_EQ(BK_ThreadsInit(nullptr, &pool, workers), 0); }
   ~Pool() { BK_ThreadsUninit(pool); }
   operator BK_ThreadPool*() const { return pool; }
   BK_ThreadPool* pool = nullptr;
@@ -38,10 +38,7 @@ TEST(KitThreadPool, TwoThreadsPostAtOnceAndJobsPostToo) {
   const Pool pool;
   const auto post = [&pool] {
     for (int run = 0; run < 300; ++run)
-      BK_RunStripes(pool, 40, 1, [&pool](int64_t, int64_t, int64_t) -> Result {
-        RunAndCheck(pool, 7);
-        return 0;
-      });
+      BK_RunStripes(pool, 40, 1, [&pool](int64_t, int64_t, int64_t) { RunAndCheck(pool, 7); });
   };
   std::thread other(post);
   post();

@@ -69,8 +69,8 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
       contrast[i] = StatsAround(scene, spots[i], 2 * radii[i], 3 * radii[i]).mean -
                     StatsAround(scene, spots[i], 0, radii[i] / 3).mean;
     const std::vector<uint8_t> before = scene.LumaCopy();
-    Deblemish_SetRegionFlag(scene.ContextWithSkin(255), 1);
-    Deblemish_SetQuickMode(scene.context(), quick);
+    EXPECT_EQ(Deblemish_SetRegionFlag(scene.ContextWithSkin(255), 1), 0);
+    EXPECT_EQ(Deblemish_SetQuickMode(scene.context(), quick), 0);
     ASSERT_EQ(Deblemish_Process(scene.context(), scene.image(), scene.image()), kOk);
     const int gone = quick ? 4 : 5;  // the quick way leaves the broadest
     for (int i = 0; i < gone; ++i) {
@@ -164,8 +164,8 @@ TEST(EyeBags, BothEyesGetLighter) {
     const double before[2] = {StatsAround(scene, bags[0], 0, 8).mean, StatsAround(scene, bags[1], 0, 8).mean};
     const std::vector<uint8_t> untouched = scene.LumaCopy();
     const int64_t levels[10] = {60}, modes[10] = {mode};
-    Depouch_SetLevels(scene.context(), levels);
-    Depouch_SetModes(scene.context(), modes);
+    EXPECT_EQ(Depouch_SetLevels(scene.context(), levels), 0);
+    EXPECT_EQ(Depouch_SetModes(scene.context(), modes), 0);
     ASSERT_EQ(Depouch_Process(scene.context(), scene.image(), scene.image()), kOk);
     for (int i = 0; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + 3) << mode << i;
     if (mode == 0) continue;
@@ -188,7 +188,7 @@ TEST(Teeth, YellowTurnsWhiteAndLipsStay) {
     const auto at = [&](Point p) { return scene.Pixel(static_cast<int64_t>(p[0]), static_cast<int64_t>(p[1])); };
     const uint32_t tooth = at(mouth), before = at(lip);
     const int64_t levels[10] = {60};
-    TeethWhiten_SetLevels(scene.context(), levels);
+    EXPECT_EQ(TeethWhiten_SetLevels(scene.context(), levels), 0);
     ASSERT_EQ(TeethWhiten_Process(scene.context(), scene.image(), scene.image()), kOk);
     EXPECT_GT(at(mouth) >> 16, (tooth >> 16) + 5);
     EXPECT_GT(at(mouth) >> 8 & 255, (tooth >> 8 & 255) + 5);
@@ -212,7 +212,7 @@ TEST(Teeth, BlueLightLeavesNoBlocks) {
   Draw(picture, &scene);
   const int before = scene.Luma(middle + 40, row);
   const int64_t levels[10] = {100};
-  TeethWhiten_SetLevels(scene.context(), levels);
+  EXPECT_EQ(TeethWhiten_SetLevels(scene.context(), levels), 0);
   ASSERT_EQ(TeethWhiten_Process(scene.context(), scene.image(), scene.image()), kOk);
   EXPECT_GT(scene.Luma(middle + 40, row), before + 5);
   for (int x = -50; x < 50; ++x) EXPECT_NEAR(scene.Luma(middle + x, row), scene.Luma(middle + x + 1, row), 8) << x;
@@ -231,7 +231,7 @@ TEST(Shine, HighlightsOfNinePixelsStayAndOfTenGo) {
   Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
   Draw(picture, &scene);
   const int64_t levels[10] = {100};
-  AntiShine_SetLevels(scene.ContextWithSkin(255), levels);
+  EXPECT_EQ(AntiShine_SetLevels(scene.ContextWithSkin(255), levels), 0);
   ASSERT_EQ(AntiShine_Process(scene.context(), scene.image(), scene.image()), kOk);
   EXPECT_GT(scene.Luma(corner(0, 0) + 2, corner(0, 1) + 2), 235);
   EXPECT_LT(scene.Luma(corner(1, 0) + 2, corner(1, 1) + 2), 200);
@@ -248,43 +248,43 @@ const Feature kFeatures[] = {
     {"smoothing",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
        SkinSoften_SetMode(c, 1);
-       SkinSoften_SetColor(c, 0x4B644B);
-       SkinSoften_SetGlobalLevel(c, 0);
-       SkinSoften_SetLevels(c, levels);
+       EXPECT_EQ(SkinSoften_SetColor(c, 0x4B644B), 0);
+       EXPECT_EQ(SkinSoften_SetGlobalLevel(c, 0), 0);
+       EXPECT_EQ(SkinSoften_SetLevels(c, levels), 0);
        return SkinSoften_Process(c, i, i);
      }},
     {"eye bags",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
-       Depouch_SetLevels(c, levels);
-       Depouch_SetModes(c, kStrong);
+       EXPECT_EQ(Depouch_SetLevels(c, levels), 0);
+       EXPECT_EQ(Depouch_SetModes(c, kStrong), 0);
        return Depouch_Process(c, i, i);
      }},
     {"eye bags, soft",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
        constexpr static int64_t kSoft[10] = {};
-       Depouch_SetLevels(c, levels);
-       Depouch_SetModes(c, kSoft);
+       EXPECT_EQ(Depouch_SetLevels(c, levels), 0);
+       EXPECT_EQ(Depouch_SetModes(c, kSoft), 0);
        return Depouch_Process(c, i, i);
      }},
     {"lower lids",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
-       LyingSilkworm_SetLevels(c, levels);
+       EXPECT_EQ(LyingSilkworm_SetLevels(c, levels), 0);
        return LyingSilkworm_Process(c, i, i);
      }},
     {"teeth",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
-       TeethWhiten_SetLevels(c, levels);
+       EXPECT_EQ(TeethWhiten_SetLevels(c, levels), 0);
        return TeethWhiten_Process(c, i, i);
      }},
     {"shine",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
-       AntiShine_SetLevels(c, levels);
+       EXPECT_EQ(AntiShine_SetLevels(c, levels), 0);
        return AntiShine_Process(c, i, i);
      }},
     {"blemishes", [](CorvaneContext* c, const EngineImage* i, const int64_t*) { return Deblemish_Process(c, i, i); }},
     {"blemishes, refined",
      [](CorvaneContext* c, const EngineImage* i, const int64_t*) {
-       Deblemish_SetRefineFlag(c, 1);
+       EXPECT_EQ(Deblemish_SetRefineFlag(c, 1), 0);
        return Deblemish_Process(c, i, i);
      }},
 };

@@ -48,11 +48,11 @@ class Scene {
     bgr.format = BK_FMT_BGR;
     bgr.pitch[0] = pitch;
     bgr.buffer = const_cast<uint8_t*>(pixels);
-    BK_ConvertImage(&bgr, frame_.get());
+    EXPECT_EQ(BK_ConvertImage(&bgr, frame_.get()), 0);
   }
   std::vector<uint8_t> LumaCopy() const {
     std::vector<uint8_t> luma(static_cast<size_t>(frame_->width) * frame_->height);
-    BK_ResampleLumaNearest(frame_.get(), luma.data(), frame_->width, frame_->width, frame_->height);
+    EXPECT_EQ(BK_ResampleLumaNearest(frame_.get(), luma.data(), frame_->width, frame_->width, frame_->height), 0);
     return luma;
   }
 
@@ -70,9 +70,9 @@ class Scene {
       input.roll = rolls_.data();
       input.landmarks = sets_.data();
       input.count = static_cast<int64_t>(faces_.size());
-      Corvane_Init(nullptr, mode_, &context_);
-      Corvane_SetInput(context_, image(), &input, nullptr);
-      Corvane_PrepareMasks(context_, nullptr, nullptr, nullptr, nullptr);
+      EXPECT_EQ(Corvane_Init(nullptr, mode_, &context_), 0);
+      EXPECT_EQ(Corvane_SetInput(context_, image(), &input, nullptr), 0);
+      EXPECT_EQ(Corvane_PrepareMasks(context_, nullptr, nullptr, nullptr, nullptr), 0);
     }
     return context_;
   }

@@ -13,7 +13,7 @@ namespace {
 void Smooth(Scene* scene, CorvaneContext* context, const int64_t* levels, int64_t mode = 1) {
   SkinSoften_SetMode(context, mode);
   ASSERT_EQ(SkinSoften_SetLevels(context, levels), kOk);
-  SkinSoften_SetColor(context, 0x4B644B);
+  EXPECT_EQ(SkinSoften_SetColor(context, 0x4B644B), 0);
   ASSERT_EQ(SkinSoften_Process(context, scene->image(), scene->image()), kOk);
 }
 
@@ -109,7 +109,7 @@ TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
           &scene.frame(), x, y,
           static_cast<uint32_t>((120 + x / 64 * 4 + random() % 5) << 16 | (100 + y / 64 * 3) << 8 | (140 + x / 128)));
   OwnedImage before(nullptr, BK_FMT_NV21, 1024, 768);
-  BK_CopyImage(&scene.frame(), before.get());
+  EXPECT_EQ(BK_CopyImage(&scene.frame(), before.get()), 0);
   const int64_t level = 100;
   Smooth(&scene, scene.ContextWithSkin(0), &level);
   double change[3] = {};
@@ -138,8 +138,8 @@ TEST(SkinStillSmoothing, FaceMeshesGuideTheColours) {
   const std::vector<uint8_t> before = scene.LumaCopy();
   const int64_t levels[10] = {80};
   CorvaneContext* context = scene.context();
-  SkinSoften_SetLevels(context, levels);
-  SkinSoften_SetColor(context, 0x646464);
+  EXPECT_EQ(SkinSoften_SetLevels(context, levels), 0);
+  EXPECT_EQ(SkinSoften_SetColor(context, 0x646464), 0);
   ASSERT_EQ(SkinSoften_ProcessWithFaceInfo(context, scene.image(), &mesh, scene.image()), kOk);
   double change = 0;
   for (size_t i = 0; i < before.size(); ++i) change += std::abs(scene.Luma(i % 1024, i / 1024) - before[i]);

@@ -28,7 +28,8 @@ TEST(SkinTone, GreyStaysGreyAndTheCurveLiftsTheMiddle) {
     for (const int format : kYuv) {
       SCOPED_TRACE(testing::Message() << std::hex << format << " mode " << row.mode);
       Scene scene(static_cast<uint32_t>(format), 320, 240, {}, row.mode);
-      SkinTone_SetParams(scene.context(), row.brightness, 0, row.fairness, row.vibrance, row.rosiness, 0, 0);
+      EXPECT_EQ(SkinTone_SetParams(scene.context(), row.brightness, 0, row.fairness, row.vibrance, row.rosiness, 0, 0),
+                0);
       ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
       for (const int x : {0, 100, 319}) EXPECT_EQ(scene.Pixel(x, 120), static_cast<uint32_t>(row.luma << 16 | 0x8080));
     }
@@ -38,7 +39,8 @@ TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
   uint32_t pixel[2];
   for (const bool wild : {false, true}) {
     Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
-    SkinTone_SetParams(scene.context(), wild ? static_cast<uint32_t>(-1) : 0, 0, 0, wild ? 1000 : 100, 0, 0, 0);
+    EXPECT_EQ(
+        SkinTone_SetParams(scene.context(), wild ? static_cast<uint32_t>(-1) : 0, 0, 0, wild ? 1000 : 100, 0, 0, 0), 0);
     ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
     pixel[wild] = scene.Pixel(100, 120);
   }
@@ -47,7 +49,7 @@ TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
 
 TEST(SkinTone, VideoLeavesTheCurveToSmoothing) {
   Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
-  SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1);
+  EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1), 0);
   ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
   EXPECT_EQ(scene.Luma(10, 10), 128);
 }
@@ -83,8 +85,8 @@ TEST(SkinTone, CorrectsYellowsAndReds) {
     SkinToneStillState state = {};
     state.skin = OwnedPlane(nullptr, kWidth, kHeight);
     state.weight = OwnedPlane(nullptr, kWidth, kHeight);
-    BK_PlaneCopy(skin.get(), state.skin.get());
-    BK_PlaneCopy(weight.get(), state.weight.get());
+    EXPECT_EQ(BK_PlaneCopy(skin.get(), state.skin.get()), 0);
+    EXPECT_EQ(BK_PlaneCopy(weight.get(), state.weight.get()), 0);
     for (int i = 0; i < 256; ++i) state.luma_table[i] = static_cast<uint8_t>(i);
     state.redness = row.redness;
     state.fairness = row.fairness;
@@ -127,7 +129,7 @@ TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
     Draw(picture, &scene);
     const uint32_t before = scene.Pixel(320, 240);
     const int64_t none[10] = {};
-    SkinTone_SetAutoParams(scene.ContextWithSkin(255), none, 100, 100, 1, still, 0);
+    EXPECT_EQ(SkinTone_SetAutoParams(scene.ContextWithSkin(255), none, 100, 100, 1, still, 0), 0);
     ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
     EXPECT_GT(scene.Pixel(320, 240) & 255, before & 255);
   }
@@ -146,7 +148,7 @@ TEST(Foundation, LeavesTeethAndEyesAlone) {
   const auto at = [&](const std::array<int, 2>& p) { return scene.Pixel(p[0], p[1]); };
   const uint32_t before[3] = {at(mouth), at(eye), at(cheek)};
   const int64_t levels[10] = {100};
-  Foundation_SetParams(scene.ContextWithSkin(255), 0xABD7EF, levels, 0);
+  EXPECT_EQ(Foundation_SetParams(scene.ContextWithSkin(255), 0xABD7EF, levels, 0), 0);
   ASSERT_EQ(Foundation_Process(scene.context(), scene.image()), kOk);
   const auto distance = [](uint32_t a, uint32_t b) {
     int sum = 0;

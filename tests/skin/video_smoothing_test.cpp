@@ -36,7 +36,7 @@ TEST(SkinVideoSmoothing, TakesDetailByLevel) {
         return static_cast<int>(std::lround(165 + detail[static_cast<size_t>(y) * kWidth + x]));
       });
       SkinSoften_SetMode(scene.context(), 0);
-      SkinSoften_SetLevels(scene.context(), &row.level);
+      EXPECT_EQ(SkinSoften_SetLevels(scene.context(), &row.level), 0);
       scene.context()->settings.Of<SkinToneParams>().softenHandOver = 1;
       ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
       EXPECT_EQ(scene.context()->settings.Of<SkinToneParams>().softenHandOver, 0);
@@ -56,12 +56,12 @@ TEST(SkinSmoothing, EveryModeActsOnBothRoads) {
         CorvaneContext* context = scene.ContextWithSkin(255);
         const int64_t none = 0, level = 60;
         SkinSoften_SetMode(context, mode);
-        SkinSoften_SetColor(context, 0x4B644B);
+        EXPECT_EQ(SkinSoften_SetColor(context, 0x4B644B), 0);
         EXPECT_EQ(SkinSoften_SetGlobalLevel(context, 0), kOk);
-        SkinSoften_SetLevels(context, &none);
+        EXPECT_EQ(SkinSoften_SetLevels(context, &none), 0);
         ASSERT_EQ(SkinSoften_Process(context, scene.image(), scene.image()), kOk);
         EXPECT_EQ(scene.LumaCopy(), before);
-        SkinSoften_SetLevels(context, &level);
+        EXPECT_EQ(SkinSoften_SetLevels(context, &level), 0);
         ASSERT_EQ(SkinSoften_Process(context, scene.image(), scene.image()), kOk);
         EXPECT_NE(scene.LumaCopy(), before);
       }

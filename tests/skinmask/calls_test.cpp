@@ -243,7 +243,7 @@ TEST(SkinMasks, ChooseTheirOwnSize) {
     } else {
       FaceRequest request;
       request.Add({100, 100, 100 + row.face, 100 + row.face}, 0, static_cast<const DrawnPicture::Points*>(nullptr));
-      SkinMask_ProcessImage(context, &image, request.get(), &mask);
+      EXPECT_EQ(SkinMask_ProcessImage(context, &image, request.get(), &mask), 0);
     }
     EXPECT_EQ(mask.width, row.mask_width);
     EXPECT_EQ(mask.height, row.mask_height);

@@ -69,7 +69,7 @@ TEST(GraphCut, RefusesLargePicturesAndLeavesTheirMask) {
     BK_PlaneFill(mask.get(), 200);
     const std::vector<int32_t> outside(static_cast<size_t>(side) * side);
     const Result result = skinmask::SkinMask_GraphCutRefine(nullptr, picture, outside.data(), mask.get());
-    EXPECT_EQ(result, side == 286 ? 0 : kSkinMaskTooLarge);
+    EXPECT_EQ(result, side == 286 ? Result(kOk) : kSkinMaskTooLarge);
     EXPECT_EQ(mask->data[0] == 200, side == 287);
   }
 }

@@ -16,7 +16,7 @@ inline OwnedImage FrameOf(const std::vector<uint8_t>& bgr, int width, int height
   source.format = BK_FMT_BGR;
   source.pitch[0] = width * 3;
   source.buffer = const_cast<uint8_t*>(bgr.data());
-  BK_ConvertImage(&source, frame.get());
+  static_cast<void>(BK_ConvertImage(&source, frame.get()));
   return frame;
 }
 

@@ -59,10 +59,10 @@ Picture EngineRun::Retouch(const FeatureSettings& settings) {
 
   LandmarkSet landmarks[10];
   for (int i = 0; i < 10; ++i) landmarks[i] = {task_.found.points[i], 154, task_.found.hidden[i]};
-  Nimbrel_PrepareFrame(engine_, &after, &task_.found.faces, landmarks, nullptr, nullptr, nullptr,
-                       task_.video ? kFrameVideoStill : kFrameStill);
+  static_cast<void>(Nimbrel_PrepareFrame(engine_, &after, &task_.found.faces, landmarks, nullptr, nullptr, nullptr,
+                                         task_.video ? kFrameVideoStill : kFrameStill));
   Nimbrel_SetLogCallback(Listen);
-  Nimbrel_ApplyFeatures(engine_, &after, &settings, &after, nullptr, nullptr);
+  static_cast<void>(Nimbrel_ApplyFeatures(engine_, &after, &settings, &after, nullptr, nullptr));
   Nimbrel_SetLogCallback(nullptr);
   bridge_.MergeHome(source, before, after, source);
   return photo;

@@ -34,7 +34,7 @@ Picture Measured(const Picture& photo, const FaceColorContext& context) {
   Picture out = photo;
   const int64_t face = facecolor::LargestFace(context), scale = context.work_scale;
   OwnedPlane mask(nullptr, context.skin_mask->width, context.skin_mask->height);
-  facecolor::FaceColor_FaceSkinMask(context, face, mask.get());
+  static_cast<void>(facecolor::FaceColor_FaceSkinMask(context, face, mask.get()));
   const int32_t whole[4] = {0, 0, out.width, out.height};
   const int32_t* rect = face >= 0 ? context.rects[face] : whole;
   for (int y = std::max(rect[1], 0); y < std::min(rect[3], out.height); ++y) {
@@ -94,7 +94,7 @@ int RunFaceColor(const Task& task) {
   }
   const FaceColorFaces faces = {rects.data(), rolls.data(), points.data(), static_cast<int64_t>(rects.size())};
   FaceColorContext* context = nullptr;
-  FaceColor_Init(nullptr, 0x100010, &context);
+  static_cast<void>(FaceColor_Init(nullptr, 0x100010, &context));
   Sheet sheet;
   std::printf("light  colour    brightness\n");
   for (const int light : {100, 65, 10, 6}) {

@@ -28,8 +28,8 @@ class Scene {
     faces.landmarks = landmarks.data();
     faces.count = static_cast<int64_t>(rolls.size());
     const EngineImage frame = EngineViewOf(*pixels_);
-    Corvane_Init(nullptr, mode, &context);
-    Corvane_SetInput(context, &frame, &faces, nullptr);
+    static_cast<void>(Corvane_Init(nullptr, mode, &context));
+    static_cast<void>(Corvane_SetInput(context, &frame, &faces, nullptr));
     result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
   }
   ~Scene() { Corvane_Uninit(context); }

@@ -88,16 +88,16 @@ Result GrowZeros(TMemHandle memory, int64_t window, BK_Plane* plane) {
 // `whole_face` more of the forehead.
 Result CutRegions(TMemHandle memory, const FacePoints& points, BK_Plane* region, BK_Plane* jaw, BK_Plane* labels,
                   BK_Plane* whole_face) {
-  BK_PlaneCopy(region, whole_face);
+  TRY(BK_PlaneCopy(region, whole_face));
   Result result = FaceColor_JawRegionMask(memory, points, false, region);
-  if (result != 0) return result;
-  BK_PlaneCopy(region, jaw);
-  BK_PlaneCopy(region, labels);
+  if (result != kOk) return result;
+  TRY(BK_PlaneCopy(region, jaw));
+  TRY(BK_PlaneCopy(region, labels));
   CutFeatures(points, region);
   result = GrowZeros(memory, 5, region);
-  if (result == 0) result = GrowZeros(memory, 3, jaw);
-  if (result == 0) result = FaceColor_JawRegionMask(memory, points, true, whole_face);
-  return result == 0 ? GrowZeros(memory, 3, whole_face) : result;
+  if (result == kOk) result = GrowZeros(memory, 3, jaw);
+  if (result == kOk) result = FaceColor_JawRegionMask(memory, points, true, whole_face);
+  return result == kOk ? GrowZeros(memory, 3, whole_face) : result;
 }
 
 // The three searches are independent: they run side by side.
@@ -127,14 +127,14 @@ Result FindMarks(BK_ThreadPool* pool, Search* search) {
   void* arguments[3] = {&jobs[0], &jobs[1], &jobs[2]};
   BK_ThreadsRun(pool, FaceColor_DetectMarksJob, arguments, 3);
   for (const Result result : search->results) {
-    if (result != 0) return result;
+    if (result != kOk) return result;
   }
   for (BK_Plane* found : {search->fine, search->coarse}) {
     marks::ClearAroundBright(*search->contrast, 150, nullptr, found);
     marks::ClearWhereZero(*search->region, found);
-    if (const Result result = GrowZeros(search->memory, 3, found); result != 0) return result;
+    TRY(GrowZeros(search->memory, 3, found));
   }
-  return 0;
+  return kOk;
 }
 
 }  // namespace
@@ -143,12 +143,13 @@ Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_
                               FaceScores* scores, JudgedSkin* judged) {
   const TMemHandle memory = context->memory;
   Result result = FaceColor_UnderEyeScore(memory, image, context->points[face].points, &scores->under_eyes);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   const int64_t scale = context->work_scale;
   const marks::Area area = marks::AreaOf(context->rects[face], image.width, image.height, scale);
   const int64_t width = area.width, height = area.height;
-  if (width < 1 || height < 1 || width * height > kMostPixels) return 0;
-  if (context->pool == nullptr) BK_ThreadsInit(memory, &context->pool);
+  if (width < 1 || height < 1 || width * height > kMostPixels) return kOk;
+  if (context->pool == nullptr)
+    static_cast<void>(BK_ThreadsInit(memory, &context->pool));  // without it, this thread does the work
 
   OwnedPlane region(memory, width, height), labels(memory, width, height), jaw(memory, width, height);
   OwnedPlane whole_face(memory, width, height), grey(memory, width, height), contrast(memory, width, height);
@@ -157,27 +158,27 @@ Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_
     if (!*plane) return kErrorNoMemory;
   }
   result = marks::SampleSkin(memory, face_mask, area, scale, region.get());
-  if (result == 0) result = marks::SampleLuma(image, area, false, grey.get());
-  if (result != 0) return result;
+  if (result == kOk) result = marks::SampleLuma(image, area, false, grey.get());
+  if (result != kOk) return result;
   const FacePoints points = ToWorkingSize(context->points[face].points, area);
   result = CutRegions(memory, points, region.get(), jaw.get(), labels.get(), whole_face.get());
-  if (result != 0) return result;
+  if (result != kOk) return result;
 
   BrightenWhenDim(*region, grey.get());
   result = marks::LocalContrast(memory, *grey, *jaw, contrast.get());
-  if (result != 0) return result;
+  if (result != kOk) return result;
   const int64_t roll = context->RollOf(face);
   Search search = {memory, contrast.get(), grey.get(), roll, fine.get(), coarse.get(), region.get(), {}};
   result = FindMarks(context->pool, &search);
-  if (result == 0) result = ScoreLines(memory, *grey, *whole_face, points, roll, &scores->lines);
+  if (result == kOk) result = ScoreLines(memory, *grey, *whole_face, points, roll, &scores->lines);
   SkinScores skin;
-  if (result == 0) result = FaceColor_SkinScore(memory, *region, fine.get(), coarse.get(), &skin);
-  if (result != 0) return result;
+  if (result == kOk) result = FaceColor_SkinScore(memory, *region, fine.get(), coarse.get(), &skin);
+  if (result != kOk) return result;
   scores->skin = skin.skin;
   scores->texture = skin.texture;
   GradeRegions(points, *fine, labels.get(), scores->region_levels);
   if (judged != nullptr) *judged = {area.box, std::move(fine)};
-  return 0;
+  return kOk;
 }
 
 }  // namespace facecolor

@@ -34,7 +34,7 @@ Result KeepInside(TMemHandle memory, const Spot jaw[19], float disc, Clamp clamp
   const int64_t radius = static_cast<int64_t>(BK_FastSqrt(dx * dx + dy * dy) * disc);
   BK_FillDisc(inside->data, inside->pitch, inside->width, inside->height, {centre.x, centre.y}, radius, 255);
   marks::ClearWhereZero(*inside, mask);
-  return 0;
+  return kOk;
 }
 
 // The upper lid moves up by the eye's height, the lower one down by less.
@@ -79,7 +79,7 @@ Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Pl
     const bool end = i < 2 || i > kLast - 2;
     jaw[i] = end ? points.at[i] : points.at[i] - (points.at[i] - points.at[kLast - i]) / 12;
   }
-  if (const Result result = KeepInside(memory, jaw, 0.5f, Clamp::kYes, mask); result != 0) return result;
+  TRY(KeepInside(memory, jaw, 0.5f, Clamp::kYes, mask));
   const FacePoints& p = points;
   FillPolygon(mask, {p[kBrow1Inner], p[kNoseRoot1], p[kNoseRoot2], p[kBrow2Inner]}, 0);
   CutNoseAndMouth(p, mask);
@@ -96,7 +96,7 @@ Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Pl
                Beyond(p[kEye2Outer], p[kEye2Inner], 8), Beyond(p[kBrow2Outer], p[kBrow2Inner], 2),
                p[kBrow2Top] + (p[kBrow2Top] - p[kBrow2Bottom]) * 2},
               0);
-  return 0;
+  return kOk;
 }
 
 void GradeRegions(const FacePoints& p, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]) {

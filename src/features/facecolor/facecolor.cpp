@@ -90,7 +90,7 @@ Result FaceColor_Init(TMemHandle memory, uint64_t mode, FaceColorContext** out) 
   context->memory = memory;
   context->mode = mode;
   *out = context;
-  return mode & facecolor::kVideo ? SkinMask_Create(memory, &context->video_masks) : 0;
+  return mode & facecolor::kVideo ? SkinMask_Create(memory, &context->video_masks) : Result(kOk);
 }
 
 void FaceColor_Uninit(FaceColorContext* context) {
@@ -107,11 +107,11 @@ Result FaceColor_SetFrame(FaceColorContext* context, const ImageDesc* image, con
   if (context == nullptr || image == nullptr || faces == nullptr || faces->faceCount < 0) return kErrorInvalidArgument;
   ForgetFrame(context);
   context->image = facecolor::FaceColor_ImageFromDesc(*image);
-  if (faces->faceCount == 0) return 0;
+  if (faces->faceCount == 0) return kOk;
   if (!CopyFaces(*faces, context)) {
     ForgetFrame(context);
     return kErrorNoMemory;
   }
   context->face_count = faces->faceCount;
-  return 0;
+  return kOk;
 }

@@ -115,12 +115,12 @@ Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face,
   OwnedPlane scratch(memory, width, height);
   Grower grower(memory, grey);
   if (!skin || !contrast || !found || !scratch || !grower) return kErrorNoMemory;
-  BK_PlaneCopy(&face, skin.get());
+  TRY(BK_PlaneCopy(&face, skin.get()));
   Result result = FaceColor_BareSkinMask(memory, points, skin.get());
-  if (result == 0) result = BK_GrowMaskValue(memory, skin->data, skin->pitch, width, height, 5, 5, 0);
-  if (result == 0) result = marks::LocalContrast(memory, grey, face, contrast.get());
-  if (result == 0) result = FaceColor_DetectMarks(memory, *contrast, MarkKind::kFaint, roll, found.get());
-  if (result != 0) return result;
+  if (result == kOk) result = BK_GrowMaskValue(memory, skin->data, skin->pitch, width, height, 5, 5, 0);
+  if (result == kOk) result = marks::LocalContrast(memory, grey, face, contrast.get());
+  if (result == kOk) result = FaceColor_DetectMarks(memory, *contrast, MarkKind::kFaint, roll, found.get());
+  if (result != kOk) return result;
 
   const LineFinder finder(points, roll);
   int64_t above = 0, below = 0;
@@ -128,7 +128,7 @@ Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face,
   finder.LineRegionsAboveBelow(&grower, found.get(), &above, &below);
   result = BK_DetectEdges(memory, contrast->data, contrast->pitch, skin->data, skin->pitch, scratch->data,
                           scratch->pitch, found->data, found->pitch, width, height, 8, 150);
-  if (result != 0) return result;
+  if (result != kOk) return result;
   for (int64_t y = 0; y < height; ++y) {
     uint8_t* row = found->data + y * found->pitch;
     for (int64_t x = 0; x < width; ++x) row[x] = row[x] == kEdge ? 255 : 0;
@@ -147,7 +147,7 @@ Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face,
                       score(Interpolate(kOther, static_cast<double>(below), 60))};
   std::sort(scores, scores + 3);
   *out = static_cast<int64_t>(scores[2] * 0.15 + (scores[0] * 0.5 + scores[1] * 0.35));
-  return 0;
+  return kOk;
 }
 
 }  // namespace facecolor

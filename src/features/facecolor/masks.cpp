@@ -9,9 +9,9 @@ namespace {
 
 // Only a lack of memory ends the work: the masks are used as they stand.
 Result Tolerate(const char* step, Result result) {
-  if (result == 0 || result == kErrorNoMemory) return result;
+  if (result == kOk || result == kErrorNoMemory) return result;
   __android_log_print(ANDROID_LOG_WARN, "FaceColor", "%s: %d", step, static_cast<int>(result));
-  return 0;
+  return kOk;
 }
 
 // Skin by the colour table, corrected by the colours of the faces themselves.
@@ -20,20 +20,20 @@ Result BuildCombined(FaceColorContext* context, BK_Plane* face_planes) {
   BK_Plane* const faces = context->face_mask.get();
   if (context->still_masks == nullptr) {
     const Result result = SkinMask_Create(context->memory, &context->still_masks);
-    if (result != 0) return Tolerate("no skin-mask component", result);
+    if (result != kOk) return Tolerate("no skin-mask component", result);
   }
   Result result = Tolerate("skin by colour",
                            BK_SkinMaskByColour(context->memory, nullptr, &context->image, skin, context->still_masks));
-  if (result != 0) return result;
+  if (result != kOk) return result;
   if (!context->rects) {
-    BK_PlaneCopy(skin, faces);
-    return 0;
+    TRY(BK_PlaneCopy(skin, faces));
+    return kOk;
   }
   result =
       Tolerate("skin by faces", BK_SkinMaskByFaces(context->memory, nullptr, &context->image, context->rects.get(),
                                                    context->face_count, context->rolls.get(), context->points.get(),
                                                    faces, face_planes, nullptr, context->still_masks));
-  if (result != 0) return result;
+  if (result != kOk) return result;
   return Tolerate("refinement", facecolor::FaceColor_RefineSkinMask(context->memory, context->image, *faces, skin));
 }
 
@@ -53,12 +53,12 @@ Result facecolor::FaceColor_BuildSkinMask(FaceColorContext* context) {
     result = BK_SkinMaskFromFaceColour(context->memory, &context->image, context->rects.get(), context->face_count,
                                        context->rolls.get(), context->points.get(), context->work_scale,
                                        context->work_scale, faces);
-    BK_PlaneCopy(faces, skin);
+    TRY(BK_PlaneCopy(faces, skin));
     return Tolerate("skin by face colour", result);
   }
   if (faceless && (!guided || (context->mode & kVideo))) {
     result = BK_SkinMaskByColour(context->memory, context->video_masks, &context->image, skin);
-    BK_PlaneCopy(skin, faces);
+    TRY(BK_PlaneCopy(skin, faces));
     return Tolerate("skin by colour", result);
   }
 
@@ -75,6 +75,6 @@ Result facecolor::FaceColor_BuildSkinMask(FaceColorContext* context) {
   if (faceless) return BuildCombined(context, planes.get());
   result = BK_SkinMaskByFaces(context->memory, context->video_masks, &context->image, context->rects.get(),
                               context->face_count, context->rolls.get(), context->points.get(), faces, planes.get());
-  BK_PlaneCopy(faces, skin);
+  TRY(BK_PlaneCopy(faces, skin));
   return Tolerate("skin by faces", result);
 }

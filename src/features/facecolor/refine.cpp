@@ -8,12 +8,12 @@ Result facecolor::FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& im
                                            BK_Plane* skin_mask) {
   const int32_t width = static_cast<int32_t>(skin_mask->width), height = static_cast<int32_t>(skin_mask->height);
   if (face_mask.width != width || face_mask.height != height) return kErrorInvalidArgument;
-  if (width < 1 || height < 1) return 0;
+  if (width < 1 || height < 1) return kOk;
   ColourHistogram inside(memory), outside(memory);
   OwnedImage small(memory, BK_FMT_YUV, width, height), colours(memory, BK_FMT_BGR, width, height);
   if (!inside || !outside || !small || !colours) return kErrorNoMemory;
   BK_DownscaleImage(&image, small.get(), image.width / width, image.height / height);
-  if (const Result result = BK_ConvertImage(small.get(), colours.get()); result != 0) return result;
+  TRY(BK_ConvertImage(small.get(), colours.get()));
 
   int64_t most_inside = 0, most_outside = 0;
   for (int64_t y = 0; y < height; ++y) {
@@ -27,7 +27,7 @@ Result facecolor::FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& im
       }
     }
   }
-  if (most_inside == 0 || most_outside == 0) return 0;
+  if (most_inside == 0 || most_outside == 0) return kOk;
 
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* colour = colours->buffer + y * colours->pitch[0];
@@ -44,5 +44,5 @@ Result facecolor::FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& im
       skin[x] = static_cast<uint8_t>(std::max<int64_t>(value, face[x]));
     }
   }
-  return 0;
+  return kOk;
 }

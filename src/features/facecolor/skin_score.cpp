@@ -91,7 +91,7 @@ Result FaceColor_SkinScore(TMemHandle memory, const BK_Plane& region, BK_Plane* 
   const double sum = marks_part + texture_part;
   out->skin = static_cast<int64_t>(sum + 0.5);
   out->texture = std::clamp<int64_t>(static_cast<int64_t>((sum - std::trunc(marks_part)) / 0.4), 60, 100);
-  return 0;
+  return kOk;
 }
 
 }  // namespace facecolor

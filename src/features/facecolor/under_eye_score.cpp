@@ -51,7 +51,7 @@ Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const B
     const MemBlock<BK_Point> outline = corvane::EyeBandOutline(memory, eye, image.width, image.height, i == 0, kShape);
     if (!outline) return kErrorNoMemory;
     corvane::EyeBand band;
-    if (const Result result = corvane::CutEyeBand(memory, image, outline, &band); result != 0) return result;
+    TRY(corvane::CutEyeBand(memory, image, outline, &band));
     if (band.mask && band.mask->width + band.mask->height >= 50) darkness += FaceColor_DarknessIndex(band);
   }
   struct Piece {
@@ -63,7 +63,7 @@ Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const B
   while (piece + 1 != std::end(kPieces) && darkness >= piece[1].from) ++piece;
   const int64_t loss = static_cast<int64_t>(static_cast<double>(darkness - piece->from) / piece->slope + 0.5);
   *out = std::clamp<int64_t>(piece->score - loss, 60, 100);
-  return 0;
+  return kOk;
 }
 
 }  // namespace facecolor

@@ -17,7 +17,7 @@ class BgrWindow {
     colours_ = view_;
     if (image.format == BK_FMT_BGR) return;
     copy_ = OwnedImage(memory, BK_FMT_BGR, view_.width, view_.height);
-    result_ = copy_ ? BK_ConvertImage(&view_, copy_.get()) : kErrorNoMemory;
+    result_ = copy_ ? BK_ConvertImage(&view_, copy_.get()) : Result(kErrorNoMemory);
     colours_ = *copy_;
   }
 
@@ -30,7 +30,7 @@ class BgrWindow {
       for (int32_t x = 0; x < colours_.width; ++x, bgr += 3) use(bgr, x, y);
     }
   }
-  Result WriteBack() { return copy_ ? BK_ConvertImage(copy_.get(), &view_) : kOk; }
+  Result WriteBack() { return copy_ ? BK_ConvertImage(copy_.get(), &view_) : Result(kOk); }
 
  private:
   BK_Image view_, colours_;

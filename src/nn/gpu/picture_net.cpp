@@ -45,7 +45,7 @@ void SetPictureNetDouble(PictureNetDouble stand_in) { g_double = stand_in; }
 Result PictureNet::Create(const void* description, int64_t description_bytes, const void* weights, int64_t weight_bytes,
                           std::initializer_list<PictureInput> inputs, PictureOutput output) {
   Release();
-  if (g_double != nullptr) return 0;
+  if (g_double != nullptr) return kOk;
   if (description == nullptr || weights == nullptr || inputs.size() > kMaxInputs) return kErrorGeneral;
   std::copy(inputs.begin(), inputs.end(), inputs_);
   output_ = output;

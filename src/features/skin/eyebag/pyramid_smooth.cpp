@@ -85,7 +85,7 @@ Result Depouch_AttenuateDetail(TMemHandle memory, const BK_Buffer& level, const 
   OwnedPlane weight(memory, level.width, level.height), found(memory, level.width, level.height);
   marks::Grower grower(memory, *weight);
   if (!weight || !found || !grower) return kErrorNoMemory;
-  if (const Result result = BK_PlaneResizeNearest(&mask, weight.get())) return result;
+  TRY(BK_PlaneResizeNearest(&mask, weight.get()));
   const auto detail_at = [&](int64_t x, int64_t y) -> int8_t& {
     return reinterpret_cast<int8_t*>(level.data)[y * level.stride + x];
   };
@@ -137,7 +137,7 @@ Result Depouch_SmoothEye(TMemHandle memory, const BK_Image& image, int64_t level
   {
     corvane::LumaView luma(memory, view);
     if (luma.result() != kOk) return luma.result();
-    if (const Result result = Depouch_ProtectDarkPixels(memory, luma.plane(), area->mask.get())) return result;
+    TRY(Depouch_ProtectDarkPixels(memory, luma.plane(), area->mask.get()));
   }
   OwnedPyramid pyramid(memory);
   const int32_t border = area->depth == 5 ? 16 : 8;

@@ -276,7 +276,7 @@ Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_
   marks::Grower grower(memory, labels);
   if (!grower) return kErrorNoMemory;
   const BK_Rect whole = {0, 0, static_cast<int32_t>(labels.width) - 1, static_cast<int32_t>(labels.height) - 1};
-  BK_PlaneCopy(&labels, face.touching.get());
+  TRY(BK_PlaneCopy(&labels, face.touching.get()));
   BK_Plane* touching = face.touching.get();
   ForRegions(touching, luma, whole, kBright, bright, kLarge, &grower, [&](const Region& region, int32_t) {
     region.Paint(AntiShine_IsEnclosed(*touching, region) ? kDone : kTouching, touching);

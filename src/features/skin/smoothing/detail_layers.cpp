@@ -62,7 +62,7 @@ Result SkinSoften_SmoothBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_
   if (brighter <= 0 && darker <= 0) return kOk;
   OwnedPlane detailed(memory, width, height), smooth(memory, width, height), weights;
   if (!detailed || !smooth) return kErrorNoMemory;
-  BK_PlaneCopy(source, detailed.get());
+  TRY(BK_PlaneCopy(source, detailed.get()));
   const auto keep_edges = [&](BK_Plane* out, int64_t r, float eps) {
     return SkinSoften_EdgeSmooth(memory, pool, nullptr, detailed.get(), out, r, std::min<int64_t>(r, 4), 100, eps,
                                  kGainVariance);
@@ -72,7 +72,7 @@ Result SkinSoften_SmoothBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_
   if (result == kOk && base == kDetailsOverEdges) {
     result = keep_edges(smooth.get(), radius, 1000.0f);
   } else if (result == kOk) {
-    BK_PlaneCopy(detailed.get(), smooth.get());
+    TRY(BK_PlaneCopy(detailed.get(), smooth.get()));
     result = BK_BoxMeanParallel(memory, pool, detailed.get(), smooth.get(), radius);
   }
   int64_t shift = 0;
@@ -143,7 +143,7 @@ Result SkinSoften_GuidedSmoothLuma(TMemHandle memory, const BK_Plane* guide, con
   if (mask->width != luma->width || mask->height != luma->height) {
     resized = OwnedPlane(memory, luma->width, luma->height);
     if (!resized) return kErrorNoMemory;
-    if (const Result result = BK_ResizePlane(memory, nullptr, mask, resized.get(), 2)) return result;
+    TRY(BK_ResizePlane(memory, nullptr, mask, resized.get(), 2));
     mask = resized.get();
   }
   const BK_Buffer guide_view = BK_PlaneToBuffer(guide);

@@ -46,7 +46,7 @@ Result Resized(const Work& work, const BK_Plane* from, int64_t width, int64_t he
   if (from == nullptr || (from->width == width && from->height == height)) return kOk;
   *own = OwnedPlane(work.memory, width, height);
   *out = own->get();
-  return *own ? BK_ResizePlane(work.memory, work.pool, from, own->get(), 2) : kErrorNoMemory;
+  return *own ? BK_ResizePlane(work.memory, work.pool, from, own->get(), 2) : Result(kErrorNoMemory);
 }
 
 // Some rows of gain or offset, and their means over the window. Few enough to stay in the cache.
@@ -68,7 +68,7 @@ struct Strip {
   Result Average(TMemHandle memory, int64_t rows) {
     const BK_Plane from = RowsOf(*raw, 0, rows);
     BK_Plane to = RowsOf(*mean, 0, rows);
-    return radius > 0 ? BK_BoxMeanParallel(memory, nullptr, &from, &to, radius) : kOk;
+    return radius > 0 ? BK_BoxMeanParallel(memory, nullptr, &from, &to, radius) : Result(kOk);
   }
   BK_Plane Rows(int64_t first, int64_t end) const { return RowsOf(radius > 0 ? *mean : *raw, first, end); }
 };

@@ -95,7 +95,7 @@ Result DrawMesh(TMemHandle memory, const SkinSoftenFaceInfo& face, BK_Plane* sha
   if (!corners || !normals || !depth) return kErrorNoMemory;
   std::fill(depth.begin(), depth.end(), 1e6f);
   BK_PlaneFill(covered, 0);
-  if (const Result result = ProjectVertices(face, *shading, &corners, &normals)) return result;
+  TRY(ProjectVertices(face, *shading, &corners, &normals));
   for (int64_t t = 0; t < face.triangle_count; ++t) {
     const uint32_t* i = face.triangles[t];
     DrawTriangle(corners[i[0]], corners[i[1]], corners[i[2]], depth.get(), shading, covered);
@@ -155,7 +155,7 @@ Result AddFeatures(CorvaneContext* context, const Points& p, const BK_Plane& cov
   const TMemHandle memory = context->mem_mgr;
   OwnedPlane covered(memory, features->width, features->height), face(memory, features->width, features->height);
   if (!covered || !face) return kErrorNoMemory;
-  BK_PlaneCopy(&covered_by_mesh, covered.get());
+  TRY(BK_PlaneCopy(&covered_by_mesh, covered.get()));
   Points wide;
   std::copy_n(&p[0][0], 2 * kLandmarks, &wide[0][0]);
   SkinSoften_ScalePoints(&wide[kEye1.first], 1.5f);

@@ -132,7 +132,7 @@ Result SkinSoften_LaplacianSplit(TMemHandle memory, const BK_Plane* source, Skin
   level->low = OwnedPlane(memory, (source->width + 1) / 2, (source->height + 1) / 2);
   level->detail = OwnedBuffer(memory, BK_S8, static_cast<int32_t>(source->width), static_cast<int32_t>(source->height));
   if (!level->low || !level->detail) return kErrorNoMemory;
-  if (const Result result = SkinSoften_PyrDown(memory, source, level->low.get())) return result;
+  TRY(SkinSoften_PyrDown(memory, source, level->low.get()));
   const BK_Buffer& detail = *level->detail;
   return ForExpandedRows(memory, *level->low, source->height,
                          [&](int64_t y, const uint16_t* above, const uint16_t* below) {

@@ -102,7 +102,7 @@ Result SkinSoften_GuidedSmoothImage(TMemHandle memory, BK_ThreadPool* pool, cons
   if (image.format != BK_FMT_GREY && image.format != BK_FMT_BGR) return kErrorUnsupportedFormat;
   if (level < 1) return kOk;
   Surroundings around;
-  if (const Result result = FindSurroundings(memory, pool, image, &around)) return result;
+  TRY(FindSurroundings(memory, pool, image, &around));
   const Tables tables(level, strength);
   const int32_t offset = strength < 128 ? static_cast<int32_t>(std::min<int64_t>(10 + 5 * (128 - strength), 255)) : 10;
 

@@ -26,8 +26,7 @@ Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
   if (skin_soften::LevelOf(*context, 0) <= 0) return kOk;
   const int64_t mode = context->settings.Of<SkinSoftenParams>().mode & 15;
   const bool needs_mask = mode == 1 || mode >= 3;
-  if (needs_mask)
-    if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
+  if (needs_mask) TRY(Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr));
 
   corvane::LumaView luma(context->mem_mgr, image);
   if (luma.result() != kOk) return luma.result();
@@ -62,7 +61,7 @@ Result ProcessRegions(CorvaneContext* context, BK_Image image, bool colours) {
 }
 
 Result ProcessStill(CorvaneContext* context, const BK_Image& source, const BK_Image& destination) {
-  if (const Result result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr)) return result;
+  TRY(Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr));
   switch (context->settings.Of<SkinSoftenParams>().mode & 15) {
     case 1:
       return SkinSoften_StillSmoothLaplacian(context, nullptr, &source, &destination);
@@ -120,7 +119,7 @@ Result SkinSoften_Process(CorvaneContext* context, const EngineImage* source, co
   const bool video = (context->mode & kCorvaneVideo) != 0;
   result = video ? ProcessVideo(context, to) : ProcessStill(context, from, to);
   if (video && result == kOk) context->settings.Of<SkinToneParams>().softenHandOver = 0;
-  return result == kErrorNoSkinSample ? kOk : result;
+  return result == kErrorNoSkinSample ? Result(kOk) : result;
 }
 
 Result SkinSoften_ProcessWithFaceInfo(CorvaneContext* context, const EngineImage* source,

@@ -27,8 +27,7 @@ BK_Plane RowsOf(const BK_Plane& plane, int64_t top, int64_t bottom) {
 // Runs step(channel, share of eps); blue is smoothed less.
 template <typename Step>
 Result ForChannels(Step&& step) {
-  for (int c = 0; c < kChannels; ++c)
-    if (const Result result = step(c, c == kBlue ? 0.75f : 1.0f)) return result;
+  for (int c = 0; c < kChannels; ++c) TRY(step(c, c == kBlue ? 0.75f : 1.0f));
   return kOk;
 }
 
@@ -121,8 +120,7 @@ Result SmoothChroma(TMemHandle memory, int32_t level, Planes3& bgr, BK_Plane* u,
 Result SmoothBelowHalfSize(TMemHandle memory, const StillPlan& plan, BK_Plane yuv[3]) {
   const int64_t k = plan.count - 2;
   SkinSoftenLaplacianLevel step[kChannels];
-  for (int c = 0; c < kChannels; ++c)
-    if (const Result result = SkinSoften_LaplacianSplit(memory, &yuv[c], &step[c])) return result;
+  for (int c = 0; c < kChannels; ++c) TRY(SkinSoften_LaplacianSplit(memory, &yuv[c], &step[c]));
 
   Planes3 bgr(memory, *step[0].low);
   if (!bgr) return kErrorNoMemory;

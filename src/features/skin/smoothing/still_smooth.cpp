@@ -112,7 +112,7 @@ Result FaceMask(CorvaneContext* context, const int64_t* levels, OwnedPlane* mask
 
 Result ResizedMask(CorvaneContext* context, const BK_Plane& from, int64_t width, int64_t height, OwnedPlane* mask) {
   *mask = OwnedPlane(context->mem_mgr, width, height);
-  return *mask ? BK_ResizePlane(context->mem_mgr, context->pool, &from, mask->get(), 2) : kErrorNoMemory;
+  return *mask ? BK_ResizePlane(context->mem_mgr, context->pool, &from, mask->get(), 2) : Result(kErrorNoMemory);
 }
 
 Result BuildMasks(CorvaneContext* context, const BK_Image* image, const Levels& levels, Masks* masks, StillPlan* plan) {

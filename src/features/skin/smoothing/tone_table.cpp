@@ -58,10 +58,8 @@ struct Spline {
 void SkinSoften_ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& guide, int64_t shift,
                            const BK_Plane& luma) {
   const auto rows = shift == 0 ? ApplyRows<0> : shift == 1 ? ApplyRows<1> : ApplyRows<2>;
-  BK_RunStripes(pool, luma.height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
-    rows(table, guide, luma, top, bottom);
-    return kOk;
-  });
+  BK_RunStripes(pool, luma.height & ~int64_t{3}, 1,
+                [&](int64_t, int64_t top, int64_t bottom) { rows(table, guide, luma, top, bottom); });
 }
 
 const uint8_t (*SkinSoften_LutWeights())[256] {

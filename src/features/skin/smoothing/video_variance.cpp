@@ -119,8 +119,7 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   constexpr int64_t kSmallest = 128;  // pixels; a smaller box of skin is left alone
   const TMemHandle memory = context->mem_mgr;
   uint32_t colour = 0x646E96;
-  if (context->face_count > 0)
-    if (const Result result = Corvane_EstimateSkinColour(context, image, &colour, nullptr)) return result;
+  if (context->face_count > 0) TRY(Corvane_EstimateSkinColour(context, image, &colour, nullptr));
   const BK_Plane& skin = context->skin_mask;
   const int64_t scale = context->work_scale;
   if (scale < 1 || (scale > 1 && scale % 2 != 0)) return kErrorInvalidArgument;

@@ -27,7 +27,7 @@ Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
       BK_AnyLevelPositive(params.levels, context->face_count) == 0)
     return kOk;
   BK_Image frame = BK_ImageFromEngineDesc(image);
-  if (const Result result = BK_NormalizeImage(&frame)) return result;
+  TRY(BK_NormalizeImage(&frame));
   frame.width &= ~1;
   frame.height &= ~1;
 

@@ -16,12 +16,11 @@ uint8_t Byte(int32_t v) { return static_cast<uint8_t>(std::clamp(v, 0, 255)); }
 
 template <typename Use>
 void ForPixels(BK_ThreadPool* pool, const BK_Image& bgr, Use&& use) {
-  BK_RunStripes(pool, bgr.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  BK_RunStripes(pool, bgr.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       uint8_t* p = bgr.buffer + y * bgr.pitch[0];
       for (int64_t x = 0; x < bgr.width; ++x, p += 3) use(p, x, y);
     }
-    return kOk;
   });
 }
 

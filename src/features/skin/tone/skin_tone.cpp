@@ -52,7 +52,7 @@ Result SkinTone_Process(CorvaneContext* context, const EngineImage* image) {
       params.rosiness <= 0)
     return kOk;
   BK_Image frame = BK_ImageFromEngineDesc(image);
-  if (const Result result = BK_NormalizeImage(&frame)) return result;
+  TRY(BK_NormalizeImage(&frame));
   frame.width &= ~1;
   frame.height &= ~1;
   return (context->mode & kCorvaneVideo) != 0 ? ProcessVideo(context, frame) : ProcessStill(context, frame);

@@ -158,7 +158,7 @@ Result SkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const SkinTon
       strip.height = static_cast<int32_t>(std::min(kStripRows, bottom - y));
       BK_Image colours = copy ? *copy : strip;
       colours.height = strip.height;
-      Result result = copy ? BK_ConvertImage(&strip, &colours) : kOk;
+      Result result = copy ? BK_ConvertImage(&strip, &colours) : Result(kOk);
       if (result == kOk && corrects) result = skin.MoveTo(y, y + strip.height);
       if (result == kOk && corrects) result = weight.MoveTo(y, y + strip.height);
       if (result != kOk) return result;
@@ -167,7 +167,7 @@ Result SkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const SkinTon
         for (int64_t i = 0; i < 3 * int64_t{photo.width}; ++i) bgr[i] = state.luma_table[bgr[i]];
         if (corrects) HWY_DYNAMIC_DISPATCH(CorrectRow)(by, skin.Row(row), weight.Row(row), photo.width, bgr);
       }
-      result = copy ? BK_ConvertImage(&colours, &strip) : kOk;
+      result = copy ? BK_ConvertImage(&colours, &strip) : Result(kOk);
       if (result != kOk) return result;
     }
     return kOk;

@@ -104,8 +104,8 @@ Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const
   if (params.brightness <= 0 && params.fairness <= 0 && params.vibrance <= 0) return kOk;
   OwnedPlane half_u(memory, u->width / 2, u->height / 2), half_v(memory, u->width / 2, u->height / 2);
   if (!half_u || !half_v) return kErrorNoMemory;
-  SkinSoften_HaarForward(u, half_u.get());
-  SkinSoften_HaarForward(v, half_v.get());
+  TRY(SkinSoften_HaarForward(u, half_u.get()));
+  TRY(SkinSoften_HaarForward(v, half_v.get()));
   const ColourTransform transform(params);
   for (int64_t y = 0; y < half_u->height; ++y) {
     const uint8_t *top = luma.data + 2 * y * luma.pitch, *bottom = top + luma.pitch;
@@ -114,7 +114,7 @@ Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const
       transform.Apply(mean, half_u->data + y * half_u->pitch + x, half_v->data + y * half_v->pitch + x);
     }
   }
-  SkinSoften_HaarInverse(u, half_u.get(), u);
+  TRY(SkinSoften_HaarInverse(u, half_u.get(), u));
   return SkinSoften_HaarInverse(v, half_v.get(), v);
 }
 

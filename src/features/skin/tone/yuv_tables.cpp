@@ -42,7 +42,7 @@ Result SkinTone_ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const Ski
   if (mask != nullptr) {
     half = OwnedPlane(memory, frame.width / 2, frame.height / 2);
     if (!half) return kErrorNoMemory;
-    if (const Result result = BK_PlaneResizeBilinear(memory, mask, half.get())) return result;
+    TRY(BK_PlaneResizeBilinear(memory, mask, half.get()));
   }
   const int chroma_shift = pixels.layout->chroma_y;
   return BK_RunStripes(pool, frame.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
