@@ -167,7 +167,7 @@ Result ExcludeBrows(CorvaneContext* context, const BK_Image* image, BK_Plane* ma
     BK_Plane brows[2];
     const Result result = Corvane_BrowMasks(context, image, k, &brows[0], &brows[1], i, corvane::LevelOf(levels, i), 1);
     for (BK_Plane& brow : brows) {
-      for (int n = 0; fuller && brow.data != nullptr && n < 2; ++n) TRY(BK_MaskCurveUp(&brow));
+      for (int n = 0; fuller && brow.data != nullptr && n < 2; ++n) BK_MaskCurveUp(&brow);
     }
     BK_ExcludeTwoMasks(brows, mask);
     for (BK_Plane& brow : brows) BK_PlaneFree(context->mem_mgr, &brow);

@@ -126,7 +126,8 @@ Result Corvane_PrepareMasks(CorvaneContext* context, MakeupContext* makeup, cons
   Result& result = context->store->masks_result;
   if (context->skin_mask.data == nullptr) {
     BK_Image frame = image != nullptr ? BK_ImageFromEngineDesc(image) : context->image;
-    TRY(BK_NormalizeImage(&frame));
+    result = BK_NormalizeImage(&frame);
+    if (result != kOk) return result;
     Corvane_ChooseWorkScale(frame.width, frame.height, context);
     result = AllocateMasks(context, frame) ? BuildMasks(context, frame) : Result(kErrorNoMemory);
   }

@@ -180,8 +180,7 @@ Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   if (source->format == destination->format) {
     BK_Image copy = *destination;
-    TRY(BK_CopyImage(source, &copy));
-    return kOk;
+    return BK_CopyImage(source, &copy);
   }
   const Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
   if (from.layout == nullptr || to.layout == nullptr || !IsPair(from.layout->kit, to.layout->kit))

@@ -9,8 +9,7 @@ namespace {
 bool KeepApart(TMemHandle memory, const BK_Plane** source, const BK_Plane& destination, OwnedPlane* copy) {
   if ((*source)->data != destination.data) return true;
   *copy = OwnedPlane(memory, destination.width, destination.height);
-  if (!*copy) return false;
-  TRY(BK_PlaneCopy(*source, copy->get()));
+  if (!*copy || BK_PlaneCopy(*source, copy->get()) != kOk) return false;
   *source = copy->get();
   return true;
 }

@@ -16,7 +16,7 @@ Pixels PixelsOf(const BK_Image& image) {
     return pixels::ViewOf(layout, image.width, image.height, &pixels, image.pitch);
   }
   BK_Image planar = image;
-  BK_NormalizeImage(&planar);
+  static_cast<void>(BK_NormalizeImage(&planar));  // its format is known
   return pixels::ViewOf(layout, image.width, image.height, planar.plane, planar.pitch);
 }
 

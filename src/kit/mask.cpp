@@ -81,10 +81,8 @@ Result BK_MaskMultiply(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
   return kOk;
 }
 
-Result BK_MaskCurveUp(BK_Plane* mask) {
-  if (mask == nullptr) return kErrorInvalidArgument;
+void BK_MaskCurveUp(BK_Plane* mask) {
   Combine(*mask, *mask, *mask, Whole(*mask), [](uint32_t p, uint32_t) { return ((511 - p) * p) >> 8; });
-  return kOk;
 }
 
 void BK_MaskSubtract(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {

@@ -14,7 +14,7 @@ Result BK_PlaneCopy(const BK_Plane* source, BK_Plane* destination);
 void BK_PlaneFill(BK_Plane* plane, uint8_t value);  // all of it, whatever the rectangle
 
 Result BK_MaskMultiply(const BK_Plane* a, const BK_Plane* b, BK_Plane* out);
-Result BK_MaskCurveUp(BK_Plane* mask);  // raises the values between 0 and 255
+void BK_MaskCurveUp(BK_Plane* mask);  // raises the values between 0 and 255
 void BK_MaskSubtract(const BK_Plane* a, const BK_Plane* b, BK_Plane* out);
 // The larger or smaller of two masks where their rectangles matter. `out` may be one of them.
 void BK_MaskMax(const BK_Plane* a, const BK_Plane* b, BK_Plane* out);

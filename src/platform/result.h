@@ -14,10 +14,16 @@ class [[nodiscard]] Result {
   int64_t code_;
 };
 
+// Becomes a Result and nothing else, so that TRY is refused where a function returns a bool or a count.
+struct TryFailure {
+  Result result;
+  constexpr operator Result() const { return result; }
+};
+
 // Leaves the function with the call's result unless that is kOk.
-#define TRY(...)                                                                       \
-  do {                                                                                 \
-    if (const Result try_result = (__VA_ARGS__); try_result != kOk) return try_result; \
+#define TRY(...)                                                                                   \
+  do {                                                                                             \
+    if (const Result try_result = (__VA_ARGS__); try_result != kOk) return TryFailure{try_result}; \
   } while (false)
 
 // The public objects.

@@ -168,7 +168,14 @@ TEST(FaceColor, OddFramesGiveACodeOrAColour) {
 
 TEST(FaceColor, SurvivesEveryFailedAllocation) {
   Engine engine;
-  const Photo photo(OneFace());
+  // The forehead has another colour, so that a face measured without its own mask would show.
+  DrawnPicture picture = OneFace();
+  for (int y = 0; y < 130; ++y) {
+    for (int x = 0; x < 512; ++x) {
+      if (picture.skin[0].Contains(x, y)) picture.Set(x, y, 0xB88060);
+    }
+  }
+  const Photo photo(picture);
   uint32_t right = 0;
   ASSERT_EQ(engine.Measure(photo, &right), 0);
   const int64_t blocks = platform::LiveHeapBlocks();

@@ -95,7 +95,7 @@ TEST(KitMask, CurveKeepsTheEnds) {
   Bytes mask(256, 1);
   mask.Fill([](int64_t x, int64_t) { return x; });
   BK_Plane plane = mask.Plane();
-  EXPECT_EQ(BK_MaskCurveUp(&plane), 0);
+  BK_MaskCurveUp(&plane);
   EXPECT_EQ(mask.At(0, 0), 0);
   EXPECT_EQ(mask.At(128, 0), 191);
   EXPECT_EQ(mask.At(255, 0), 255);

@@ -25,10 +25,7 @@ Result BuildCombined(FaceColorContext* context, BK_Plane* face_planes) {
   Result result = Tolerate("skin by colour",
                            BK_SkinMaskByColour(context->memory, nullptr, &context->image, skin, context->still_masks));
   if (result != kOk) return result;
-  if (!context->rects) {
-    TRY(BK_PlaneCopy(skin, faces));
-    return kOk;
-  }
+  if (!context->rects) return BK_PlaneCopy(skin, faces);
   result =
       Tolerate("skin by faces", BK_SkinMaskByFaces(context->memory, nullptr, &context->image, context->rects.get(),
                                                    context->face_count, context->rolls.get(), context->points.get(),

@@ -100,7 +100,7 @@ Result SoftMask(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& mask, co
   Result result = BK_PlaneCopy(&mask, soft.get());
   if (result == kOk) result = BK_DilateSquare(memory, soft.get(), soft.get(), 5);
   if (result == kOk) result = BK_BoxMeanParallel(memory, nullptr, soft.get(), soft.get(), 8);
-  if (result == kOk) result = BK_MaskCurveUp(soft.get());
+  BK_MaskCurveUp(soft.get());
   return result != kOk ? result : BK_ResizePlane(memory, pool, soft.get(), out->get(), 2);
 }
 

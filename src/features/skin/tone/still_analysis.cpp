@@ -103,5 +103,6 @@ Result SkinTone_AnalyseStill(CorvaneContext* context, const BK_Image& photo, Ski
   Normalise(out->weight.get());
   result = BK_BoxMeanParallel(memory, nullptr, out->weight.get(), out->weight.get(), 2);
   if (result == kOk) result = BK_ResizePlane(memory, context->pool, &context->skin_mask, out->skin.get(), 2);
-  return result != kOk ? result : BK_MaskCurveUp(out->skin.get());
+  if (result == kOk) BK_MaskCurveUp(out->skin.get());
+  return result;
 }
