@@ -18,7 +18,7 @@ ImageDesc BK_ImageToExternalDesc(const BK_Image* image) {
   if (image == nullptr) return out;
   out.width = image->width;
   out.height = image->height;
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr || pixels.layout->caller == 0) return out;
   out.format = pixels.layout->caller;
   for (int i = 0; i < pixels.layout->planes; ++i) {

@@ -4,9 +4,9 @@
 #include "kit/layout.h"
 
 Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey) {
-  const kit::Pixels pixels = kit::PixelsOf(image);
+  const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return kErrorUnsupportedFormat;
-  const kit::Layout& layout = *pixels.layout;
+  const pixels::Layout& layout = *pixels.layout;
   const bool rgb = layout.kit == BK_FMT_BGR || layout.kit == BK_FMT_RGB;
   if (!rgb && !layout.yuv && layout.components != 1) return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < grey->height; ++y) {
@@ -17,7 +17,7 @@ Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step,
       for (int64_t x = 0; x < grey->width; ++x, from += step * 3)
         to[x] = static_cast<uint8_t>((from[0] + from[1] + from[2]) / 3);
     } else {
-      kit::LoadRow(pixels, 0, box.left * step, row, step, grey->width, to);
+      pixels::LoadRow(pixels, 0, box.left * step, row, step, grey->width, to);
     }
   }
   return kOk;

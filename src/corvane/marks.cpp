@@ -51,9 +51,9 @@ Result marks::SampleLuma(const BK_Image& image, const Area& area, bool nearest, 
     view.height = static_cast<int32_t>(height);
     return BK_ResampleLumaNearest(&view, out->data, out->pitch, out->width, out->height);
   }
-  const kit::Pixels pixels = kit::PixelsOf(image);
+  const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr || !pixels.layout->yuv) return kErrorUnsupportedFormat;
-  const kit::Component& luma = pixels.layout->component[0];
+  const pixels::Component& luma = pixels.layout->component[0];
   const int64_t step = luma.bytes / luma.period;
   if (!pixels.layout->planar && pixels.layout->kit != BK_FMT_YUYV) return kErrorUnsupportedFormat;
   const uint8_t* const source =

@@ -22,12 +22,12 @@ struct Components {
   int chroma_rows_shift;
 };
 
-bool FindComponents(const kit::Pixels& pixels, Components* out) {
+bool FindComponents(const pixels::View& pixels, Components* out) {
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return false;
-  const kit::Layout& layout = *pixels.layout;
+  const pixels::Layout& layout = *pixels.layout;
   if (!layout.yuv || layout.chroma_x != 1 || (layout.chroma_y != 1 && layout.kit != BK_FMT_YUYV)) return false;
   const auto start = [&](int i) { return pixels.plane[layout.component[i].plane] + layout.component[i].offset[0]; };
-  const kit::Component &luma = layout.component[0], &chroma = layout.component[1];
+  const pixels::Component &luma = layout.component[0], &chroma = layout.component[1];
   *out = {start(0),
           start(1),
           start(2),

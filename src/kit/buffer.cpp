@@ -75,7 +75,7 @@ Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_
 namespace {
 
 // The darker a pixel, the more: its reference is what its brightest sample lacks to white.
-void LightenPixels(const kit::Pixels& pixels, const BK_Plane* mask, int32_t strength) {
+void LightenPixels(const pixels::View& pixels, const BK_Plane* mask, int32_t strength) {
   const bool grey = pixels.layout->components == 1;
   kit::Strip strip;
   uint8_t reference[kit::kStripPixels];
@@ -105,7 +105,7 @@ Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* ima
     TRY(BK_ResizePlane(memory, nullptr, mask, resized.get(), 2));
     mask = resized.get();
   }
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
   if (image->format == BK_FMT_GREY || image->format == BK_FMT_BGR) {
     LightenPixels(pixels, mask, weight);
@@ -122,13 +122,13 @@ Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* ima
 
 namespace {
 
-bool Is420(const kit::Layout& layout) { return layout.chroma_y == 1; }
+bool Is420(const pixels::Layout& layout) { return layout.chroma_y == 1; }
 
 }  // namespace
 
 Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const BK_Margins* margins) {
   if (image == nullptr || grey == nullptr) return kErrorInvalidArgument;
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
   const uint32_t code = pixels.layout->kit;
   const bool copied = code == BK_FMT_YUV || code == BK_FMT_YUYV, viewed = Is420(*pixels.layout);
@@ -144,7 +144,7 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
       uint8_t* to = kit::PixelsOf(*grey).plane[0];
       if (to == nullptr) return kErrorInvalidArgument;
       for (int64_t y = 0; y < pixels.height; ++y)
-        kit::LoadRow(pixels, 0, 0, y, 1, pixels.width, to + y * grey->pitch[0]);
+        pixels::LoadRow(pixels, 0, 0, y, 1, pixels.width, to + y * grey->pitch[0]);
     }
     return kOk;
   }
@@ -155,13 +155,13 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
   if (from == pixels.plane[0]) return kOk;
   const int64_t top = margins != nullptr ? std::max(margins->top, 0) : 0;
   const int64_t bottom = pixels.height - (margins != nullptr ? std::max(margins->bottom, 0) : 0);
-  for (int64_t y = top; y < bottom; ++y) kit::StoreRow(pixels, 0, 0, y, pixels.width, from + y * grey->pitch[0]);
+  for (int64_t y = top; y < bottom; ++y) pixels::StoreRow(pixels, 0, 0, y, pixels.width, from + y * grey->pitch[0]);
   return kOk;
 }
 
 Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const BK_Margins* margins) {
   if (image == nullptr || u == nullptr || v == nullptr) return kErrorInvalidArgument;
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
   const bool halved = pixels.layout->kit == BK_FMT_YUYV;  // has twice the buffers' rows
   if (!halved && !Is420(*pixels.layout)) return kErrorUnsupportedFormat;
@@ -185,7 +185,7 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
     return kOk;
   }
   for (int c = 0; c < 2; ++c) {
-    const kit::Component& component = pixels.layout->component[c + 1];
+    const pixels::Component& component = pixels.layout->component[c + 1];
     const int64_t step = component.bytes, pitch = pixels.pitch[component.plane];
     for (int64_t y = top; y < bottom; ++y) {
       uint8_t* sample = buffers[c]->data + y * buffers[c]->stride;
@@ -206,7 +206,7 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
 
 Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* second, BK_Buffer* third) {
   if (image == nullptr || first == nullptr || second == nullptr || third == nullptr) return kErrorInvalidArgument;
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr || pixels.layout->planes != 1 || pixels.layout->row_bytes[0] != 6)
     return kErrorUnsupportedFormat;
   const BK_Buffer* buffers[3] = {first, second, third};

@@ -11,8 +11,6 @@
 
 namespace {
 
-using kit::Layout;
-using kit::Pixels;
 using kit::Strip;
 
 constexpr int64_t kStrip = kit::kStripPixels;
@@ -45,7 +43,7 @@ uint8_t Chroma(int32_t term) { return Clamp(((term + 16384) >> 15) + 128); }
 // ---- Pictures ----
 
 // To a format without shared chroma.
-void ConvertPixels(const Pixels& from, const Pixels& to) {
+void ConvertPixels(const pixels::View& from, const pixels::View& to) {
   const bool to_rgb = from.layout->yuv && !to.layout->yuv;
   const bool to_yuv = !from.layout->yuv && to.layout->yuv;
   // Packed 4:2:2 grows: from the end on, it may do so in its own buffer.
@@ -68,14 +66,14 @@ void ConvertPixels(const Pixels& from, const Pixels& to) {
     }
 }
 
-void ConvertToGrey(const Pixels& from, const Pixels& to) {
+void ConvertToGrey(const pixels::View& from, const pixels::View& to) {
   Strip strip;
   for (int64_t y = 0; y < from.height; ++y)
     for (int64_t x = 0; x < from.width; x += kStrip) {
       const int64_t count = std::min(kStrip, from.width - x);
       kit::LoadStrip(from, x, y, count, &strip);
       kit::RgbToYuv(&strip, count);
-      kit::StoreRow(to, 0, x, y, count, strip.samples[0]);
+      pixels::StoreRow(to, 0, x, y, count, strip.samples[0]);
     }
 }
 
@@ -83,8 +81,8 @@ void ConvertToGrey(const Pixels& from, const Pixels& to) {
 // the mean of what each pixel's chroma is rounded to. A last odd column or row has luma only, and none in packed
 // formats.
 struct SharedTarget {
-  const Pixels& from;
-  const Pixels& to;
+  const pixels::View& from;
+  const pixels::View& to;
   int64_t width;           // that is written
   int64_t strip = kStrip;  // pixels at a time
 };
@@ -101,7 +99,7 @@ void ForEachStrip(const SharedTarget& target, Strips strips) {
         Strip strip;
         kit::LoadStrip(target.from, x, y, count, &strip);
         kit::RgbToYuv(&strip, count);
-        kit::StoreRow(target.to, 0, x, y, count, strip.samples[0]);
+        pixels::StoreRow(target.to, 0, x, y, count, strip.samples[0]);
       }
     }
 }
@@ -112,7 +110,7 @@ void ConvertToPairsOf420(const SharedTarget& target) {
     kit::Luma2Chroma1 out;
     for (int i = 0; i < 2; ++i) kit::LoadStrip(target.from, x, y + i, count, &rows[i]);
     kit::RgbToYuv420(rows[0], rows[1], count, &out);
-    kit::StoreRow(target.to, 0, x, y + 1, count, out.luma[1]);
+    pixels::StoreRow(target.to, 0, x, y + 1, count, out.luma[1]);
     kit::StoreShared(target.to, x, y, count, out.luma[0], out.chroma);
   });
 }
@@ -133,7 +131,7 @@ void ConvertToMeansOfValues(const SharedTarget& target) {
       for (int64_t i = 0; i < count / 2; ++i)
         mean[i] = static_cast<uint8_t>((upper[2 * i] + upper[2 * i + 1] + lower[2 * i] + lower[2 * i + 1] + 2) >> 2);
     }
-    if (rows == 2) kit::StoreRow(target.to, 0, x, y + 1, count, strips[1].samples[0]);
+    if (rows == 2) pixels::StoreRow(target.to, 0, x, y + 1, count, strips[1].samples[0]);
     kit::StoreShared(target.to, x, y, count, strips[0].samples[0], chroma);
   });
 }
@@ -151,13 +149,13 @@ void ConvertToGroupsOf8(const SharedTarget& target) {
       chroma[1][i / 2] = Clamp(((last.v + terms.v + 32768) >> 16) + 128);
       last = terms;
     }
-    kit::StoreRow(target.to, 0, x, y, count, luma);
-    for (int c = 0; c < 2; ++c) kit::StoreRow(target.to, c + 1, x / 2, y, count / 2, chroma[c]);
+    pixels::StoreRow(target.to, 0, x, y, count, luma);
+    for (int c = 0; c < 2; ++c) pixels::StoreRow(target.to, c + 1, x / 2, y, count / 2, chroma[c]);
   });
 }
 
-void ConvertToShared(const Pixels& from, const Pixels& to) {
-  const Layout& layout = *to.layout;
+void ConvertToShared(const pixels::View& from, const pixels::View& to) {
+  const pixels::Layout& layout = *to.layout;
   const int64_t group = layout.component[0].period;
   const SharedTarget target = {from, to, layout.planar ? from.width : from.width / group * group};
   if (group == 8) return ConvertToGroupsOf8(target);
@@ -182,7 +180,7 @@ Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination) {
     BK_Image copy = *destination;
     return BK_CopyImage(source, &copy);
   }
-  const Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
+  const pixels::View from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
   if (from.layout == nullptr || to.layout == nullptr || !IsPair(from.layout->kit, to.layout->kit))
     return kErrorUnsupportedFormat;
   if (to.layout->components == 1) {

@@ -7,18 +7,16 @@
 
 namespace {
 
-using kit::Pixels;
-
 constexpr int64_t kStrip = kit::kStripPixels;  // destination pixels at a time
 
 // The mean of `step_x` x `step_y` pixels for each of `count` ones. `sums` has room for them.
-void MeanRow(const Pixels& from, int component, int64_t x, int64_t y, int64_t step_x, int64_t step_y, int64_t count,
-             uint8_t* out) {
+void MeanRow(const pixels::View& from, int component, int64_t x, int64_t y, int64_t step_x, int64_t step_y,
+             int64_t count, uint8_t* out) {
   uint8_t samples[kStrip];
   int64_t sums[kStrip] = {};
   for (int64_t j = 0; j < step_y; ++j)
     for (int64_t i = 0; i < step_x; ++i) {
-      kit::LoadRow(from, component, x + i, y + j, step_x, count, samples);
+      pixels::LoadRow(from, component, x + i, y + j, step_x, count, samples);
       for (int64_t k = 0; k < count; ++k) sums[k] += samples[k];
     }
   for (int64_t k = 0; k < count; ++k) out[k] = static_cast<uint8_t>(sums[k] / (step_x * step_y));
@@ -29,7 +27,7 @@ bool IsAveraged(uint32_t source, uint32_t destination) {
 }
 
 // Into BK_FMT_YUV.
-void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t step_y) {
+void ScaleToYuv(const pixels::View& from, const pixels::View& to, int64_t step_x, int64_t step_y) {
   const bool averaged = IsAveraged(from.layout->kit, to.layout->kit);
   const bool colours = !from.layout->yuv;
   uint8_t samples[kStrip];
@@ -38,10 +36,10 @@ void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t st
       const int64_t count = std::min(kStrip, to.width - x);
       if (colours) {
         for (int64_t i = x; i < x + count; ++i) {
-          uint32_t rgb = kit::ReadPixel(from, i * step_x, y * step_y), yuv;
+          uint32_t rgb = pixels::ReadPixel(from, i * step_x, y * step_y), yuv;
           if (from.layout->blue_first) rgb = (rgb & 255) << 16 | (rgb & 0xFF00) | rgb >> 16;
           BK_RgbToYuv(rgb, &yuv);
-          kit::WritePixel(to, i, y, yuv);
+          pixels::WritePixel(to, i, y, yuv);
         }
         continue;
       }
@@ -55,31 +53,31 @@ void ScaleToYuv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t st
         if (averaged) {
           MeanRow(from, c, x * step_x, y * step_y, step_x, step_y, count, samples);
         } else {
-          kit::LoadRow(from, c, x * step_x, y * step_y, step_x, count, samples);
+          pixels::LoadRow(from, c, x * step_x, y * step_y, step_x, count, samples);
         }
-        kit::StoreRow(to, c, x, y, count, samples);
+        pixels::StoreRow(to, c, x, y, count, samples);
       }
     }
 }
 
 // BK_FMT_YUYV at its own format: two pixels share the mean of their chroma.
-void ScaleYuyv(const Pixels& from, const Pixels& to, int64_t step_x, int64_t step_y) {
+void ScaleYuyv(const pixels::View& from, const pixels::View& to, int64_t step_x, int64_t step_y) {
   uint8_t samples[kStrip];
   for (int64_t y = 0; y < to.height; ++y)
     for (int64_t x = 0; x < to.width; x += kStrip) {
       const int64_t count = std::min(kStrip, to.width - x);
       MeanRow(from, 0, x * step_x, y * step_y, step_x, step_y, count, samples);
-      kit::StoreRow(to, 0, x, y, count, samples);
+      pixels::StoreRow(to, 0, x, y, count, samples);
       for (int c = 1; c < 3; ++c) {
         MeanRow(from, c, x * step_x, y * step_y, 2 * step_x, step_y, count / 2, samples);
-        kit::StoreRow(to, c, x / 2, y, count / 2, samples);
+        pixels::StoreRow(to, c, x / 2, y, count / 2, samples);
       }
     }
 }
 
 // Pixel by pixel: where chroma is shared, the last pixel of a block leaves its own.
-void ScaleSample(const Pixels& from, const Pixels& to, int64_t step_x, int64_t step_y) {
-  const kit::Layout& layout = *to.layout;
+void ScaleSample(const pixels::View& from, const pixels::View& to, int64_t step_x, int64_t step_y) {
+  const pixels::Layout& layout = *to.layout;
   const int64_t block_x = 1 << layout.chroma_x, block_y = 1 << layout.chroma_y;
   kit::Strip strip;
   uint8_t samples[kStrip];
@@ -96,16 +94,16 @@ void ScaleSample(const Pixels& from, const Pixels& to, int64_t step_x, int64_t s
           }
           kit::StoreShared(to, x, y, count, strip.samples[0], chroma);
         } else {
-          kit::StoreRow(to, 0, x, y, count, strip.samples[0]);
+          pixels::StoreRow(to, 0, x, y, count, strip.samples[0]);
         }
         continue;
       }
-      kit::LoadRow(from, 0, x * step_x, y * step_y, step_x, count, samples);
-      kit::StoreRow(to, 0, x, y, count, samples);
+      pixels::LoadRow(from, 0, x * step_x, y * step_y, step_x, count, samples);
+      pixels::StoreRow(to, 0, x, y, count, samples);
       if (layout.components == 1 || y % block_y != block_y - 1) continue;
       for (int c = 1; c < 3; ++c) {
-        kit::LoadRow(from, c, (x + block_x - 1) * step_x, y * step_y, block_x * step_x, count / block_x, samples);
-        kit::StoreRow(to, c, x / block_x, y / block_y, count / block_x, samples);
+        pixels::LoadRow(from, c, (x + block_x - 1) * step_x, y * step_y, block_x * step_x, count / block_x, samples);
+        pixels::StoreRow(to, c, x / block_x, y / block_y, count / block_x, samples);
       }
     }
 }
@@ -114,8 +112,8 @@ void ScaleSample(const Pixels& from, const Pixels& to, int64_t step_x, int64_t s
 
 void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t factor_x, int64_t factor_y) {
   if (source == nullptr || destination == nullptr || factor_x < 1 || factor_y < 1) return;
-  const Pixels from = kit::PixelsOf(*source);
-  Pixels to = kit::PixelsOf(*destination);
+  const pixels::View from = kit::PixelsOf(*source);
+  pixels::View to = kit::PixelsOf(*destination);
   if (from.layout == nullptr || to.layout == nullptr) return;
   to.width = std::min(to.width, from.width / factor_x);
   to.height = std::min(to.height, from.height / factor_y);
@@ -134,6 +132,6 @@ void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t fa
   } else {
     for (int64_t y = 0; y < to.height; ++y)
       for (int64_t x = 0; x < to.width; ++x)
-        kit::WritePixel(to, x, y, kit::ReadPixel(from, x * factor_x, y * factor_y));
+        pixels::WritePixel(to, x, y, pixels::ReadPixel(from, x * factor_x, y * factor_y));
   }
 }

@@ -11,7 +11,7 @@ namespace {
 // Every step-th pixel and row of a grey picture, in rows of `pitch` bytes.
 void Pick(const BK_Image& image, int64_t step_x, int64_t step_y, int64_t width, int64_t height, int64_t pitch,
           uint8_t* out) {
-  const kit::Pixels pixels = kit::PixelsOf(image);
+  const pixels::View pixels = kit::PixelsOf(image);
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* from = pixels.plane[0] + y * step_y * pixels.pitch[0];
     for (int64_t x = 0; x < width; ++x) out[y * pitch + x] = from[x * step_x];
@@ -82,7 +82,7 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
   if (small_width < 1 || small_height < 1) return kOk;
   Fit fit(memory, small_width, small_height, radius / s);
   TRY(fit.Find(*guide, *in, width / small_width, height / small_height, eps));
-  const kit::Pixels from = kit::PixelsOf(*guide), input = kit::PixelsOf(*in), to = kit::PixelsOf(*out);
+  const pixels::View from = kit::PixelsOf(*guide), input = kit::PixelsOf(*in), to = kit::PixelsOf(*out);
   const int32_t scale_x = 256 * small_width / width, scale_y = 256 * small_height / height;
   const int32_t weight = level >= 100 ? 256 : level * 256 / 100;
   for (int32_t y = 0; y < height; ++y) {

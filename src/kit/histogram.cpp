@@ -18,7 +18,7 @@ LumaSource SourceOf(const BK_Image& image) {
   constexpr uint32_t kFormats[] = {BK_FMT_GREY, BK_FMT_YUYV, BK_FMT_RGB, BK_FMT_BGR,
                                    BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21};
   if (std::find(std::begin(kFormats), std::end(kFormats), image.format) == std::end(kFormats)) return {};
-  const kit::Pixels pixels = kit::PixelsOf(image);
+  const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr) return {};
   return {pixels.plane[0], pixels.pitch[0], pixels.layout->row_bytes[0] / 2, !pixels.layout->yuv};
 }

@@ -9,9 +9,9 @@ namespace {
 constexpr int64_t kMaxBytes = INT32_MAX;
 
 // Rows that hold whole groups of pixels.
-int64_t AlignedPitch(const kit::Layout& layout, int plane, int64_t width) {
+int64_t AlignedPitch(const pixels::Layout& layout, int plane, int64_t width) {
   const int64_t group = layout.component[0].period;
-  return BK_Align4(kit::RowBytes(layout, plane, layout.planar ? width : (width + group - 1) / group * group));
+  return BK_Align4(pixels::RowBytes(layout, plane, layout.planar ? width : (width + group - 1) / group * group));
 }
 
 // Allocates width x height elements; the block is never null for a side of 0.
@@ -47,12 +47,12 @@ Result BK_AllocImage(TMemHandle memory, BK_Image* image, uint32_t format, int32_
   image->width = width;
   image->height = height;
   image->format = format;
-  const kit::Layout* layout = kit::LayoutOf(format);
+  const pixels::Layout* layout = kit::LayoutOf(format);
   if (layout == nullptr) return kErrorUnsupportedFormat;
   if (width < 0 || height < 0) return kErrorNoMemory;
   int64_t bytes = 0;
   for (int i = 0; i < layout->planes; ++i) {
-    bytes += AlignedPitch(*layout, i, width) * kit::Rows(*layout, i, height);
+    bytes += AlignedPitch(*layout, i, width) * pixels::Rows(*layout, i, height);
     if (bytes > kMaxBytes) return kErrorNoMemory;
   }
   image->buffer = static_cast<uint8_t*>(TMemAlloc(memory, bytes));
@@ -72,7 +72,7 @@ Result BK_NormalizeImage(BK_Image* image) {
   if (image == nullptr) return kErrorInvalidArgument;
   constexpr uint32_t planar = 1u << 28;
   if ((image->format & planar) == 0 || image->plane[0] != nullptr) return kOk;
-  const kit::Layout* layout = kit::LayoutOf(image->format);
+  const pixels::Layout* layout = kit::LayoutOf(image->format);
   if (layout == nullptr) return kErrorUnsupportedFormat;
   if (image->buffer == nullptr) return kOk;
   uint8_t* next = image->buffer;
@@ -81,7 +81,7 @@ Result BK_NormalizeImage(BK_Image* image) {
     if (layout->planes == 3) image->pitch[i] = static_cast<int32_t>(AlignedPitch(*layout, i, image->width));
     if (layout->planes == 2) image->pitch[i] = image->pitch[0];
     image->plane[i] = next;
-    next += image->pitch[i] * kit::Rows(*layout, i, image->height);
+    next += image->pitch[i] * pixels::Rows(*layout, i, image->height);
   }
   return kOk;
 }
@@ -90,20 +90,20 @@ Result BK_CopyImage(const BK_Image* source, BK_Image* destination) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   if (source == destination) return kOk;
   if (source->format != destination->format) return kErrorUnsupportedFormat;
-  const kit::Pixels from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
+  const pixels::View from = kit::PixelsOf(*source), to = kit::PixelsOf(*destination);
   if (from.layout == nullptr || to.layout == nullptr) return kErrorUnsupportedFormat;
   const int64_t width = std::min(from.width, to.width), height = std::min(from.height, to.height);
   for (int i = 0; i < from.layout->planes; ++i)
-    BK_CopyRows(to.plane[i], to.pitch[i], from.plane[i], from.pitch[i], kit::RowBytes(*from.layout, i, width),
-                kit::Rows(*from.layout, i, height));
+    BK_CopyRows(to.plane[i], to.pitch[i], from.plane[i], from.pitch[i], pixels::RowBytes(*from.layout, i, width),
+                pixels::Rows(*from.layout, i, height));
   return kOk;
 }
 
 void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y) {
-  const kit::Layout* layout = kit::LayoutOf(image->format);
+  const pixels::Layout* layout = kit::LayoutOf(image->format);
   if (layout == nullptr) return;
   if (layout->planes == 1) {
-    const int64_t step = y * image->pitch[0] + kit::RowBytes(*layout, 0, x);
+    const int64_t step = y * image->pitch[0] + pixels::RowBytes(*layout, 0, x);
     if (image->buffer != nullptr) image->buffer += step;
     if (image->plane[0] != nullptr) image->plane[0] += step;
     return;
@@ -112,15 +112,15 @@ void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y) {
   image->buffer = nullptr;
   for (int i = 0; i < layout->planes; ++i)
     if (image->plane[i] != nullptr)
-      image->plane[i] += kit::Rows(*layout, i, y) * image->pitch[i] + kit::RowBytes(*layout, i, x);
+      image->plane[i] += pixels::Rows(*layout, i, y) * image->pitch[i] + pixels::RowBytes(*layout, i, x);
 }
 
 uint32_t BK_GetPixel(const BK_Image* image, int64_t x, int64_t y) {
-  return image != nullptr ? kit::ReadPixel(kit::PixelsOf(*image), x, y) : 0;
+  return image != nullptr ? pixels::ReadPixel(kit::PixelsOf(*image), x, y) : 0;
 }
 
 void BK_SetPixel(const BK_Image* image, int64_t x, int64_t y, uint32_t value) {
-  if (image != nullptr) kit::WritePixel(kit::PixelsOf(*image), x, y, value);
+  if (image != nullptr) pixels::WritePixel(kit::PixelsOf(*image), x, y, value);
 }
 
 // ---- Buffers and planes ----
@@ -220,7 +220,7 @@ void BK_PlaneAsGrayImage(const BK_Plane* plane, BK_Image* out) {
 
 BK_Plane BK_LumaPlaneOfImage(const BK_Image* image) {
   if (image == nullptr) return {};
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr || !pixels.layout->planar || !pixels.layout->yuv) return {};
   if (pixels.layout->components > 1 && pixels.layout->chroma_y == 0) return {};
   return WholePlane(pixels.plane[0], pixels.pitch[0], image->width, image->height);

@@ -2,14 +2,14 @@
 
 namespace kit {
 
-const Layout* LayoutOf(uint32_t format) {
-  if (const Layout* layout = pixels::LayoutOfKit(format); layout != nullptr) return layout;
+const pixels::Layout* LayoutOf(uint32_t format) {
+  if (const pixels::Layout* layout = pixels::LayoutOfKit(format); layout != nullptr) return layout;
   const bool borrowed = format == MK_FMT_YUV24 || format == MK_FMT_PACKED6 || format == MK_FMT_I444;
   return borrowed ? pixels::LayoutOfMkImage(format) : nullptr;
 }
 
-Pixels PixelsOf(const BK_Image& image) {
-  const Layout* layout = LayoutOf(image.format);
+pixels::View PixelsOf(const BK_Image& image) {
+  const pixels::Layout* layout = LayoutOf(image.format);
   if (layout == nullptr) return {};
   if (layout->planes == 1) {
     uint8_t* pixels = image.buffer != nullptr ? image.buffer : image.plane[0];

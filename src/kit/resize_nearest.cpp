@@ -6,7 +6,7 @@ namespace {
 
 bool IsEmpty(const BK_Plane* plane) { return plane == nullptr || plane->width < 1 || plane->height < 1; }
 
-void PickNearest(const uint8_t* source, int64_t source_pitch, const kit::Component& component, uint64_t step_x,
+void PickNearest(const uint8_t* source, int64_t source_pitch, const pixels::Component& component, uint64_t step_x,
                  uint64_t step_y, uint8_t* destination, int64_t pitch, int64_t width, int64_t height) {
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* from = source + static_cast<int64_t>(y * step_y >> 16) * source_pitch;
@@ -16,7 +16,7 @@ void PickNearest(const uint8_t* source, int64_t source_pitch, const kit::Compone
       for (int64_t x = 0; x < width; ++x, at += step_x) to[x] = from[at >> 16];
     } else {
       for (int64_t x = 0; x < width; ++x, at += step_x)
-        to[x] = from[kit::ByteOf(component, static_cast<int64_t>(at >> 16))];
+        to[x] = from[pixels::ByteOf(component, static_cast<int64_t>(at >> 16))];
     }
   }
 }
@@ -40,7 +40,7 @@ Result BK_PlaneResizeNearest(const BK_Plane* source, BK_Plane* destination) {
 Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64_t pitch, int64_t width,
                               int64_t height) {
   if (image == nullptr || destination == nullptr) return kErrorInvalidArgument;
-  const kit::Pixels pixels = kit::PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->kit == BK_FMT_YUV)
     return kErrorUnsupportedFormat;
   if (width < 1 || height < 1) return kOk;

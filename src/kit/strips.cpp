@@ -7,27 +7,27 @@
 namespace kit {
 namespace {
 
-bool IsTriple(const Layout& layout) { return layout.components == 3 && layout.row_bytes[0] == 6; }
-bool IsQuad(const Layout& layout) {
+bool IsTriple(const pixels::Layout& layout) { return layout.components == 3 && layout.row_bytes[0] == 6; }
+bool IsQuad(const pixels::Layout& layout) {
   return layout.planes == 1 && layout.components == 3 && layout.component[0].period == 2;
 }
 
-uint8_t* At(const Pixels& pixels, int plane, int64_t x, int64_t y) {
+uint8_t* At(const pixels::View& pixels, int plane, int64_t x, int64_t y) {
   return pixels.plane[plane] + y * pixels.pitch[plane] + RowBytes(*pixels.layout, plane, x);
 }
 
-int Index(const Layout& layout, int component) { return layout.blue_first ? 2 - component : component; }
+int Index(const pixels::Layout& layout, int component) { return layout.blue_first ? 2 - component : component; }
 
 // Of `count` pixels the first that come in pairs with a chroma sample each.
-int64_t Paired(const Pixels& pixels, int64_t x, int64_t y, int64_t count) {
-  const Layout& layout = *pixels.layout;
+int64_t Paired(const pixels::View& pixels, int64_t x, int64_t y, int64_t count) {
+  const pixels::Layout& layout = *pixels.layout;
   const bool own_row = layout.chroma_y == 0 || y < (pixels.height & ~int64_t{1});
   if (layout.chroma_x == 0 || layout.component[0].period > 2 || !own_row) return 0;
   return std::min(count, (pixels.width & ~int64_t{1}) - x) & ~int64_t{1};
 }
 
-void LoadPairs(const Pixels& pixels, int64_t x, int64_t y, int64_t pairs, uint8_t* luma, SharedChroma* chroma) {
-  const Layout& layout = *pixels.layout;
+void LoadPairs(const pixels::View& pixels, int64_t x, int64_t y, int64_t pairs, uint8_t* luma, SharedChroma* chroma) {
+  const pixels::Layout& layout = *pixels.layout;
   uint8_t* const out[2] = {chroma->u, chroma->v};
   if (IsQuad(layout)) {
     uint8_t halves[2][kStripPixels / 2];
@@ -50,8 +50,8 @@ void LoadPairs(const Pixels& pixels, int64_t x, int64_t y, int64_t pairs, uint8_
 
 }  // namespace
 
-void LoadStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip* strip) {
-  const Layout& layout = *pixels.layout;
+void LoadStrip(const pixels::View& pixels, int64_t x, int64_t y, int64_t count, Strip* strip) {
+  const pixels::Layout& layout = *pixels.layout;
   uint8_t* const out[3] = {strip->samples[Index(layout, 0)], strip->samples[1], strip->samples[Index(layout, 2)]};
   if (IsTriple(layout)) return SplitTriples(At(pixels, 0, x, y), count, out[0], out[1], out[2]);
   if (layout.components == 0) {
@@ -72,14 +72,14 @@ void LoadStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, Strip*
     LoadRow(pixels, c, x + done, y, 1, count - done, out[c] + done);
 }
 
-bool LoadShared(const Pixels& pixels, int64_t x, int64_t y, int64_t count, uint8_t* luma, SharedChroma* chroma) {
+bool LoadShared(const pixels::View& pixels, int64_t x, int64_t y, int64_t count, uint8_t* luma, SharedChroma* chroma) {
   if (count < 1 || Paired(pixels, x, y, count) != count) return false;
   LoadPairs(pixels, x, y, count / 2, luma, chroma);
   return true;
 }
 
-void StoreStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const Strip& strip) {
-  const Layout& layout = *pixels.layout;
+void StoreStrip(const pixels::View& pixels, int64_t x, int64_t y, int64_t count, const Strip& strip) {
+  const pixels::Layout& layout = *pixels.layout;
   const uint8_t* const in[3] = {strip.samples[Index(layout, 0)], strip.samples[1], strip.samples[Index(layout, 2)]};
   if (IsTriple(layout)) return JoinTriples(in[0], in[1], in[2], count, At(pixels, 0, x, y));
   if (layout.components == 0) {
@@ -90,9 +90,9 @@ void StoreStrip(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const
   for (int c = 0; c < layout.components; ++c) StoreRow(pixels, c, x, y, count, in[c]);
 }
 
-void StoreShared(const Pixels& pixels, int64_t x, int64_t y, int64_t count, const uint8_t* luma,
+void StoreShared(const pixels::View& pixels, int64_t x, int64_t y, int64_t count, const uint8_t* luma,
                  const SharedChroma& chroma) {
-  const Layout& layout = *pixels.layout;
+  const pixels::Layout& layout = *pixels.layout;
   const int64_t pairs = count / 2, row = y >> layout.chroma_y;
   const uint8_t *u = chroma.u, *v = chroma.v;
   if (IsQuad(layout)) {

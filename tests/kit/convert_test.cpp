@@ -83,7 +83,7 @@ VECTOR_TEST(KitConvert, ToColours) {
 VECTOR_TEST(KitConvert, FromColours) {
   for (const uint32_t format : kAllFormats) {
     if (format == BK_FMT_BGR || format == BK_FMT_BGR_PLANES) continue;
-    const kit::Layout& layout = *kit::LayoutOf(format);
+    const pixels::Layout& layout = *kit::LayoutOf(format);
     const bool late = format == BK_FMT_NV12 || format == BK_FMT_NV21 || format == BK_FMT_Y8U4V4;
     for (int run = 0; run < 12; ++run) {
       const int64_t width = Pick(0, 1) ? 600 : 8 * Pick(1, 20), height = 2 * Pick(1, 5);

@@ -83,7 +83,7 @@ TEST(KitImage, OddSidesUseTheLastChroma) {
     EXPECT_EQ(picture.Pixel(4, 4) & 0xFFFF,
               picture.Pixel(3, format == BK_FMT_I420 || format == BK_FMT_NV21 ? 3 : 4) & 0xFFFF);
     uint8_t row[5];
-    kit::LoadRow(kit::PixelsOf(*picture.get()), 2, 0, 4, 1, 5, row);
+    pixels::LoadRow(kit::PixelsOf(*picture.get()), 2, 0, 4, 1, 5, row);
     for (int64_t x = 0; x < 5; ++x) EXPECT_EQ(row[x], picture.Pixel(x, 4) & 255);
   }
 }

@@ -96,12 +96,12 @@ class Bytes {
 class Picture {
  public:
   Picture(uint32_t format, int64_t width, int64_t height) {
-    const kit::Layout& layout = *kit::LayoutOf(format);
+    const pixels::Layout& layout = *kit::LayoutOf(format);
     image_.width = static_cast<int32_t>(width);
     image_.height = static_cast<int32_t>(height);
     image_.format = format;
     for (int i = 0; i < layout.planes; ++i)
-      planes_.emplace_back(kit::RowBytes(layout, i, width), kit::Rows(layout, i, height));
+      planes_.emplace_back(pixels::RowBytes(layout, i, width), pixels::Rows(layout, i, height));
     for (int i = 0; i < layout.planes; ++i) {
       image_.plane[i] = planes_[i].data();
       image_.pitch[i] = static_cast<int32_t>(planes_[i].pitch());

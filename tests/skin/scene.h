@@ -25,9 +25,10 @@ class Scene {
   Scene(uint32_t format, int32_t width, int32_t height, std::vector<SceneFace> faces = {}, uint64_t mode = kStillMode)
       : frame_(nullptr, format, width, height), faces_(std::move(faces)), mode_(mode) {
     for (int plane = 0; plane < 3; ++plane) {
-      const kit::Pixels pixels = kit::PixelsOf(*frame_);
+      const pixels::View pixels = kit::PixelsOf(*frame_);
       if (plane < pixels.layout->planes)
-        std::fill_n(pixels.plane[plane], pixels.pitch[plane] * kit::Rows(*pixels.layout, plane, height), uint8_t{128});
+        std::fill_n(pixels.plane[plane], pixels.pitch[plane] * pixels::Rows(*pixels.layout, plane, height),
+                    uint8_t{128});
     }
   }
   ~Scene() { Corvane_Uninit(context_); }

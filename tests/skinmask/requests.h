@@ -52,7 +52,7 @@ inline int32_t ComponentFormat(uint32_t format) {
 }
 
 inline SkinMaskImage ImageOf(const BK_Image& frame) {
-  const kit::Pixels pixels = kit::PixelsOf(frame);
+  const pixels::View pixels = kit::PixelsOf(frame);
   SkinMaskImage image = {ComponentFormat(frame.format), frame.width, frame.height, {}, {}};
   for (int i = 0; i < pixels.layout->planes; ++i) {
     image.plane[i] = pixels.plane[i];

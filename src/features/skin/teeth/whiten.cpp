@@ -7,8 +7,8 @@
 namespace teeth {
 namespace {
 
-uint8_t* SampleAt(const kit::Pixels& pixels, int component, int64_t x, int64_t y) {
-  const kit::Component& c = pixels.layout->component[component];
+uint8_t* SampleAt(const pixels::View& pixels, int component, int64_t x, int64_t y) {
+  const pixels::Component& c = pixels.layout->component[component];
   return pixels.plane[c.plane] + y * pixels.pitch[c.plane] + x / c.period * c.bytes + c.offset[x % c.period];
 }
 
@@ -48,7 +48,7 @@ void Add(uint8_t* sample, int32_t change) { *sample = static_cast<uint8_t>(std::
 
 Result TeethWhiten_ApplyMask(const BK_Image& image, const TeethMask& teeth, int64_t level) {
   if (!teeth.mask) return kOk;
-  const kit::Pixels pixels = kit::PixelsOf(image);
+  const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->components != 3) return kErrorUnsupportedFormat;
   const BK_Plane& mask = *teeth.mask;
   const BK_Rect& crop = teeth.crop;

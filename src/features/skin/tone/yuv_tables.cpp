@@ -10,8 +10,8 @@ struct Samples {
   int64_t step;  // bytes between samples of a row
 };
 
-Samples RowOf(const kit::Pixels& pixels, int component, int64_t y) {
-  const kit::Component& c = pixels.layout->component[component];
+Samples RowOf(const pixels::View& pixels, int component, int64_t y) {
+  const pixels::Component& c = pixels.layout->component[component];
   uint8_t* row = pixels.plane[c.plane] + y * pixels.pitch[c.plane];
   // Luma of packed 4:2:2 has two samples in a period, everything else one.
   const int64_t per_period = component == 0 ? c.period : 1;
@@ -37,7 +37,7 @@ Result SkinTone_ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const Ski
   if (frame.format != BK_FMT_YUYV && frame.format != BK_FMT_NV21 && frame.format != BK_FMT_NV12 &&
       frame.format != BK_FMT_I420)
     return kErrorUnsupportedFormat;
-  const kit::Pixels pixels = kit::PixelsOf(frame);
+  const pixels::View pixels = kit::PixelsOf(frame);
   OwnedPlane half;  // a weight for every 2 x 2 pixels
   if (mask != nullptr) {
     half = OwnedPlane(memory, frame.width / 2, frame.height / 2);
