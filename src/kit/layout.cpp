@@ -16,7 +16,7 @@ pixels::View PixelsOf(const BK_Image& image) {
     return pixels::ViewOf(layout, image.width, image.height, &pixels, image.pitch);
   }
   BK_Image planar = image;
-  static_cast<void>(BK_NormalizeImage(&planar));  // its format is known
+  if (BK_NormalizeImage(&planar) != kOk) return {};
   return pixels::ViewOf(layout, image.width, image.height, planar.plane, planar.pitch);
 }
 

@@ -15,7 +15,8 @@ Result OpenFrame(const SkinMaskImage* image, FormatSet formats, pixels::View* fr
   if (image->format == kSkinMaskYuv444 && formats == FormatSet::kFrames) return kSkinMaskUnsupportedFormat;
   if (image->width >> layout->chroma_x < 1 || image->height >> layout->chroma_y < 1) return kSkinMaskInvalidParameter;
   *frame = pixels::ViewOf(layout, image->width, image->height, image->plane, image->pitch);
-  return frame->layout != nullptr ? Result(kOk) : kSkinMaskNullPointer;
+  if (frame->layout == nullptr) return kSkinMaskNullPointer;
+  return kOk;
 }
 
 int64_t Axis::At(int64_t i) const { return std::clamp<int64_t>(origin + ((start + i * step) >> shift), 0, size - 1); }
