@@ -6,6 +6,7 @@
 #include "face/landmarks.h"
 #include "kit/image.h"
 #include "kit/mask.h"
+#include "pixels/formats.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -54,3 +55,12 @@ Result MK_GetEyeMasks(MakeupContext*, MkMask* first, MkMask* second) {
   return result != kOk ? result : DrawOutline(1, kEye2, second);
 }
 Result MK_GetMouthMask(MakeupContext*, MkMask* mouth) { return DrawOutline(2, kOuterLips, mouth); }
+Result MK_GetMouthInnerMask(MakeupContext*, MkMask*) { return kErrorNotThere; }
+Result MK_GetBrowCurves(MakeupContext*, MkCurve*, MkCurve*) { return kErrorNotThere; }
+Result MK_MeasureFaceRegion(MakeupContext*, const MkImage*, int64_t*) { return kErrorNotThere; }
+MkImage MK_ToInternalImage(const ImageDesc* image) {
+  MkImage renumbered = *image;
+  if (const pixels::Layout* layout = pixels::LayoutOfMakeup(image->format)) renumbered.format = layout->mk_image;
+  return renumbered;
+}
+Result MK_SetTemplate(MkTemplate*, const MakeupTemplate*) { return kErrorNotThere; }

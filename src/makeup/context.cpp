@@ -11,5 +11,3 @@ Result MK_SetOption(MakeupContext*, int64_t) { return kErrorNotThere; }
 Result MK_SetFaceMask(MakeupContext*, const ImageDesc*) { return kErrorNotThere; }
 Result MK_SetMouthPoints(MakeupContext*, const MkPointList*, const MkPointList*, int64_t) { return kErrorNotThere; }
 Result MK_LoadMaterialPack(MakeupContext*, const uint8_t*, int64_t) { return kErrorNotThere; }
-const VersionInfo* QIRIS_GetVersion() { return nullptr; }
-Result QIRIS_SetEyeInfo(MakeupContext*, const IrisCircle*, const IrisCircle*) { return kErrorNotThere; }

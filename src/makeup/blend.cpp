@@ -1,0 +1,6 @@
+// Not there yet.
+#include "makeup/blend.h"
+
+void MK_BlendColor(MkImage*, const MkMask*, uint32_t, int64_t, int64_t) {}
+uint32_t MK_RgbToHsv(uint32_t) { return 0; }
+uint32_t MK_HsvToRgb(uint32_t) { return 0; }
