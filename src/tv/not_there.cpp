@@ -7,7 +7,6 @@ namespace {
 
 }  // namespace
 
-const char* errorString(int) { return nullptr; }
 void* alignedAlloc(size_t) { NotThere(); }
 void alignedFree(void*) {}
 void setMemoryManager(AllocHook, FreeHook, void*) { NotThere(); }

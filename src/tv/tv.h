@@ -18,12 +18,13 @@ enum class ErrorCode : int32_t {
   None = 0,
   InsufficientMemory = 3,
   BadArgument = 4,
+  NotSupported = 24,
   UnsupportedFormat = 25,
   NotImplemented = 26,
   AssertionFailed = 28,
   BadInvokeLogic = 29,
 };
-const char* errorString(int code);  // null for now
+const char* errorString(int code);  // of an unknown code: until the thread asks again
 
 // Blocks of 16-byte alignment, from the hooks that the editors' first user installed, else from the heap.
 void* alignedAlloc(size_t bytes);
