@@ -94,7 +94,6 @@ int main(int argc, char** argv) {
   state.skin = OwnedPlane(nullptr, 2000, 1500);
   BK_PlaneFill(state.weight.get(), 200);
   BK_PlaneFill(state.skin.get(), 200);
-  for (int i = 0; i < 256; ++i) state.luma_table[i] = static_cast<uint8_t>(i);
   state.brightness = 20;
   state.fairness = 50;
   state.rosiness = 30;
