@@ -167,7 +167,8 @@ def nose_light(spots, face, unit, near_only):
     edge = np.where(inside(spots, outline), edge, 0)
     fade = smooth(edge / (0.45 * unit))
     distance, along = distance_to_line(spots, face[115:119])
-    bright = 99 * np.exp(-0.5 * (distance / (0.17 * unit)) ** 2) * (0.5 + 0.5 * smooth(4 * np.minimum(along, 1 - along)))
+    ends = 0.5 + 0.5 * smooth(4 * np.minimum(along, 1 - along))
+    bright = 99 * ends * np.exp(-0.5 * (distance / (0.17 * unit)) ** 2)
     dark = np.zeros(len(spots))
     ridge = face[115:119]
     for side in ([92, 91, 90, 89],) if near_only else ([81, 82, 83, 84], [92, 91, 90, 89]):
