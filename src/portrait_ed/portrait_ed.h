@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "platform/result.h"
 
 namespace portrait_ed {
 

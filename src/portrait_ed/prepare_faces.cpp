@@ -57,8 +57,8 @@ Flip FlipOf(const tv::Mat& landmarks, double yaw_ratio, float yaw) {
   return across > down ? Flip::kAcross : Flip::kDown;
 }
 
-void AlignToMean(FaceState& face, const Shape& mean) {
-  Shape column(2 * kLandmarks);
+void AlignToMean(FaceState& face, const FaceShape& mean) {
+  FaceShape column(2 * kLandmarks);
   for (int i = 0; i < 2 * kLandmarks; ++i)
     column[i] = face.canonicalLandmarks.row<float>(i % kLandmarks)[i / kLandmarks];
   float offset[2];
