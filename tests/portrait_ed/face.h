@@ -4,6 +4,7 @@
 #include <cmath>
 #include <fstream>
 #include <map>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -11,17 +12,22 @@
 #include "portrait_ed/points/dense_points.h"
 #include "portrait_ed/points/sense_points.h"
 #include "source_dir.h"
+#include "tools/common/drawn_face.h"
 
 namespace portrait_ed {
 
-// Rows "index,x,y" behind a heading.
-inline std::vector<Point2f> readPoints(const std::string& path) {
+// The points of a table "index,x,y,x,y ..." with a heading; `face` counts the pairs.
+inline std::vector<Point2f> readPoints(const std::string& path, int face = 0) {
   std::ifstream file(BELVISTA_SOURCE_DIR "/" + path);
   std::vector<Point2f> points;
   std::string line;
-  std::getline(file, line);
-  for (Point2f p; std::getline(file, line) && std::sscanf(line.c_str(), "%*d,%f,%f", &p.x, &p.y) == 2;) {
-    points.push_back(p);
+  for (std::getline(file, line); std::getline(file, line);) {
+    std::istringstream values(line);
+    for (int i = 0; i <= 2 * face; ++i) std::getline(values, line, ',');
+    Point2f point;
+    char comma;
+    values >> point.x >> comma >> point.y;
+    points.push_back(point);
   }
   return points;
 }
@@ -31,13 +37,30 @@ inline const std::vector<Point2f>& portrait() {
   return points;
 }
 
+// A head drawn from the side, turned by -15, -25, -35 and 20 degrees.
+inline std::vector<Point2f> turnedFace(int which) { return readPoints("tests/portrait_ed/turned_faces.csv", which); }
+
+// The drawn face of tools/common: both halves alike.
+inline std::vector<Point2f> symmetricFace() {
+  std::vector<Point2f> points;
+  for (const auto& point : kCanonicalFace) points.push_back({point[0], point[1]});
+  return points;
+}
+
+// Left for right, as a mirror shows it.
+inline std::vector<Point2f> mirrored(std::vector<Point2f> points, float width) {
+  mirrorRows(points.data(), int(points.size()));
+  for (Point2f& point : points) point.x = width - point.x;
+  return points;
+}
+
 // A face as the editor prepares it.
 struct PreparedFace {
   int rotation, variant;
   FaceMeasures measures;
   std::vector<Point2f> dense = std::vector<Point2f>(kDenseCount);
 
-  explicit PreparedFace(const std::vector<Point2f>& landmarks, int size = 512) {
+  explicit PreparedFace(const std::vector<Point2f>& landmarks, float size = 512) {
     const float pose[3] = {};
     rotation = classifyRotation(landmarks.data(), &variant, pose);
     contourClearanceRatio(landmarks.data(), measures);

@@ -9,11 +9,8 @@
 namespace portrait_ed {
 namespace {
 
-constexpr int kTypeBits = 0x7f, kGaps = 0x4000;
-
 void* dataOf(const tv::Mat& matrix, int rows, int cols) {
-  const bool fits = (matrix.flags & kTypeBits) == kFloatType && matrix.cols == cols && matrix.data &&
-                    (matrix.rows == 1 || !(matrix.flags & kGaps));
+  const bool fits = matrix.type() == tv::kF32 && matrix.cols == cols && matrix.isContinuous() && !matrix.empty();
   tv::check(fits, tv::kReshape, "landmarks are continuous floats");
   tv::check(matrix.rows >= rows, tv::kReshape, "landmarks are complete");
   return matrix.data;
@@ -22,12 +19,10 @@ void* dataOf(const tv::Mat& matrix, int rows, int cols) {
 template <typename Combine>
 tv::Mat combine(const tv::Mat& a, const tv::Mat& b, Combine value) {
   tv::check(a.rows == b.rows && a.cols == b.cols, tv::kReshape, "a.size() == b.size()");
-  tv::Mat out;
-  out.create(a.rows, a.cols, kFloatType);
+  tv::Mat out(a.rows, a.cols, tv::kF32);
   for (int y = 0; y < a.rows; ++y) {
-    const auto* left = reinterpret_cast<const float*>(a.data + ptrdiff_t(y) * a.step);
-    const auto* right = reinterpret_cast<const float*>(b.data + ptrdiff_t(y) * b.step);
-    auto* result = reinterpret_cast<float*>(out.data + ptrdiff_t(y) * out.step);
+    const float *left = a.row<float>(y), *right = b.row<float>(y);
+    float* result = out.row<float>(y);
     for (int x = 0; x < a.cols; ++x) result[x] = value(left[x], right[x]);
   }
   return out;
@@ -40,15 +35,13 @@ const Point2f* pointsOf(const tv::Mat& matrix, int rows) { return static_cast<Po
 float* valuesOf(const tv::Mat& matrix, int rows) { return static_cast<float*>(dataOf(matrix, rows, 1)); }
 
 void mirrorLandmarks(tv::Mat& out, const tv::Mat& in) {
-  constexpr int kFourBytes[] = {kIntType, kFloatType};
-  const bool known = std::count(std::begin(kFourBytes), std::end(kFourBytes), in.flags & kTypeBits) > 0;
-  if (!known || in.cols < 1 || in.cols > 2) tv::fail(tv::kReshape, tv::ErrorCode::NotImplemented);
+  if (in.elementSize() != 4 || in.cols < 1 || in.cols > 2) tv::fail(tv::kReshape, tv::ErrorCode::NotImplemented);
   tv::check(in.rows == kLandmarkCount || in.rows >= kShelterCount, tv::kReshape, "landmarks.rows >= 199");
   in.copyTo(out);
   if (out.cols == 2) {
-    mirrorRows(reinterpret_cast<Point2f*>(out.data), out.rows);
+    mirrorRows(out.row<Point2f>(), out.rows);
   } else {
-    mirrorRows(reinterpret_cast<float*>(out.data), out.rows);
+    mirrorRows(out.row<float>(), out.rows);
   }
 }
 
@@ -66,7 +59,7 @@ void extendShelterFlags(tv::Mat& out, const tv::Mat& column, int) {
   float extended[kShelterCount] = {};
   std::copy_n(values, column.rows, extended);
   extendShelterFlags(extended);
-  out.create(kShelterCount, 1, kFloatType);
+  out.create(kShelterCount, 1, tv::kF32);
   std::memcpy(out.data, extended, sizeof(extended));
 }
 

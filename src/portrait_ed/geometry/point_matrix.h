@@ -7,8 +7,6 @@
 
 namespace portrait_ed {
 
-inline constexpr int kFloatType = 5, kIntType = 4;  // element types of tv::Mat
-
 Point2f* pointsOf(tv::Mat& matrix, int rows);
 const Point2f* pointsOf(const tv::Mat& matrix, int rows);
 // The same for one column of values.

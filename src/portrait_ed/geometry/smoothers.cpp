@@ -65,7 +65,7 @@ bool LandmarkSmoother::update(const tv::Mat& landmarks) {
   }
   for (int i = 0; i < kLandmarkCount; ++i) history_[i] = history_[i] * kOld + points[i] * kNew;
   anchor_ = anchor_ * kOld + anchor * kNew;
-  smoothed.create(kLandmarkCount, 2, kFloatType);
+  smoothed.create(kLandmarkCount, 2, tv::kF32);
   Point2f* out = pointsOf(smoothed, kLandmarkCount);
   std::copy(history_.begin(), history_.end(), out);
   moveNose(out, anchor_);

@@ -9,13 +9,11 @@
 namespace portrait_ed {
 namespace {
 
-constexpr int kNoneMatrix = 0x10000;
-
 void writeEdges(tv::Mat& edges, const std::vector<SenseSegment>& segments) {
   int count = 0;
   for (const SenseSegment& segment : segments) count += segment.count - 1 + segment.closed;
-  edges.create(count, 2, kIntType);
-  auto* row = reinterpret_cast<int32_t*>(edges.data);
+  edges.create(count, 2, tv::kS32);
+  auto* row = edges.row<int32_t>();
   auto join = [&row](int a, int b) {
     *row++ = a;
     *row++ = b;
@@ -32,7 +30,7 @@ void writeEdges(tv::Mat& edges, const std::vector<SenseSegment>& segments) {
 void buildDenseLandmarks(tv::Mat& out, const tv::Mat& landmarks, int rotation, int) {
   Point2f dense[kDenseCount];
   denseLandmarks(dense, pointsOf(landmarks, kLandmarkCount), rotation);
-  out.create(kDenseCount, 2, kFloatType);
+  out.create(kDenseCount, 2, tv::kF32);
   std::copy_n(dense, kDenseCount, pointsOf(out, kDenseCount));
 }
 
@@ -40,11 +38,11 @@ void buildSensePoints(tv::Mat& points, const tv::Mat& dense, int rotation, int v
                       const tv::Mat&) {
   Point2f sense[kMaxSenseCount];
   std::vector<SenseSegment> segments;
-  const bool with_edges = !(edges.flags & kNoneMatrix);
+  const bool with_edges = !edges.isNone();
   const int count =
       sensePoints(sense, pointsOf(dense, kDenseCount), rotation, variant, create, with_edges ? &segments : nullptr);
   if (with_edges) writeEdges(edges, segments);
-  if (create) points.create(count, 2, kFloatType);
+  if (create) points.create(count, 2, tv::kF32);
   std::copy_n(sense, count, pointsOf(points, count));
 }
 
