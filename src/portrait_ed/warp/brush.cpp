@@ -31,7 +31,7 @@ Brush::Brush(const pixels::View& to, const pixels::View& from)
     : to_(to), from_(from), to_parts_(to.Parts()), from_parts_(from.Parts()) {
   const pixels::Layout& layout = *to.layout;
   colours_ = layout.family == pixels::Family::kRgb;
-  has_chroma_ = layout.yuv;
+  has_chroma_ = layout.yuv && layout.components == 3;
   bytes_ = layout.PixelBytes();
   second_column_ = layout.family == pixels::Family::kPacked422 ? 1 : 0;
   first_ = FirstDrawn(to_parts_, colours_);
