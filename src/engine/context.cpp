@@ -66,31 +66,13 @@ void LogModule(const ModuleRow& row) {
   Nimbrel_Log("%s: %s", row.name, version != nullptr ? version->version_text : "not there");
 }
 
-// Reading them builds an editor for each name, so it happens once, and only for somebody who listens.
-const char (*ModifierVersions())[10] {
-  static char texts[std::size(kReshapeVersionOrder)][10];
-  static const bool read = [] {
-    for (size_t i = 0; i < std::size(texts); ++i) {
-      try {
-        if (portrait_ed::getModifierVersion(texts[i], kReshapeRows[kReshapeVersionOrder[i]].key) != 0) texts[i][0] = 0;
-      } catch (...) {
-        texts[i][0] = 0;
-      }
-      texts[i][9] = 0;
-    }
-    return true;
-  }();
-  return read ? texts : nullptr;
-}
-
 void LogVersions() {
   Nimbrel_Log("engine: %s, %s", kVersion.version_text, kVersion.build_date);
   for (const ModuleRow& row : kSharedModules) LogModule(row);
-  if (LogIsHeard()) {
-    const char(*versions)[10] = ModifierVersions();
-    for (size_t i = 0; i < std::size(kReshapeVersionOrder); ++i)
-      Nimbrel_Log("%s: %s", kReshapeRows[kReshapeVersionOrder[i]].display,
-                  versions[i][0] != 0 ? versions[i] : "not there");
+  for (const uint8_t i : kReshapeVersionOrder) {
+    char version[10];
+    const bool known = portrait_ed::getModifierVersion(version, kReshapeRows[i].key) == kOk;
+    Nimbrel_Log("%s: %s", kReshapeRows[i].display, known ? version : "not there");
   }
   for (const ModuleRow& row : kFeatureModules) LogModule(row);
 }

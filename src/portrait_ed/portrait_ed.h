@@ -2,15 +2,18 @@
 //
 // Order: createPortraitEditor, processPortrait for each picture or frame, destroyPortraitEditor. An editor belongs to
 // one thread at a time and keeps no pointer to what it was given.
-//
-// Not there yet: every call answers kErrorNotThere.
+// Calls answer 0 or one of the codes below, with a line in the log. What fails deeper down is thrown: tv::ErrorCode, or
+// cereal::Exception.
 #pragma once
 
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "platform/result.h"
 
 namespace portrait_ed {
+
+inline constexpr int kInvalidArgument = -101, kUnknownModifier = -104;
 
 class PortraitEditor;
 
@@ -22,7 +25,7 @@ struct FaceInput {
   const float* landmarks;     // x, y in the picture's pixels, face after face
   const float* poses;         // roll, yaw and pitch of each face, degrees
   const float* shelterFlags;  // for each landmark: 0 visible, 1 covered
-  const float* faceFlags;     // for each face
+  const float* faceFlags;     // for each face, above 0.5: move only jaw and mouth automatically; may be null
 };
 
 struct NamedLevel {
@@ -35,7 +38,7 @@ struct FaceLevels {
   const NamedLevel* entries;
 };
 
-const VersionInfo* getVersion();  // null: the module is not there
+const VersionInfo* getVersion();
 int getModifierVersion(char version[10], const char* name);
 int createPortraitEditor(void* memory, PortraitEditor** out, const char* model_folder);
 int destroyPortraitEditor(PortraitEditor** editor);

@@ -1,0 +1,112 @@
+#include <algorithm>
+#include <cmath>
+
+#include "portrait_ed/geometry/measures.h"
+#include "portrait_ed/geometry/point_matrix.h"
+#include "portrait_ed/geometry/solver.h"
+#include "tv/check.h"
+
+namespace portrait_ed {
+namespace {
+
+constexpr float kNew = 0.9f, kOld = 1 - kNew;
+
+// The nose is steadied as one piece, and its place apart from its shape.
+constexpr std::pair<int, int> kNose[2] = {{81, 92}, {115, 119}};
+
+void moveNose(Point2f* points, Point2f way) {
+  for (const auto& [first, last] : kNose) {
+    for (int i = first; i <= last; ++i) points[i] += way;
+  }
+}
+
+Point2f noseCentroid(const Point2f* points) {
+  Point2f sum{};
+  for (const auto& [first, last] : kNose) {
+    for (int i = first; i <= last; ++i) sum += points[i];
+  }
+  return sum * (1.0f / 17);
+}
+
+// Half of the way to the measurement, of at most `limit`.
+void follow(double& value, double measured, double limit) {
+  value += 0.5 * std::clamp(measured - value, -limit, limit);
+}
+
+}  // namespace
+
+bool LandmarkSmoother::update(const tv::Mat& landmarks) {
+  if (landmarks.rows != kLandmarkCount) return false;
+  const Point2f* measured = pointsOf(landmarks, kLandmarkCount);
+  std::vector<Point2f> points(measured, measured + kLandmarkCount);
+  const bool finite =
+      std::all_of(points.begin(), points.end(), [](Point2f p) { return std::isfinite(p.x) && std::isfinite(p.y); });
+  if (!finite) {
+    smoothed.release();
+    return false;
+  }
+  const double unit = meanBridgeSegmentLength(points.data());
+  const Point2f anchor = noseCentroid(points.data());
+  moveNose(points.data(), anchor * -1);
+
+  bool steady = false;
+  if (scale_ > 0) {
+    double squares = 0;
+    for (int i = 0; i < kLandmarkCount; ++i) squares += std::pow(distance(points[i], history_[i]), 2);
+    const double both = unit + scale_;
+    steady = squares / kLandmarkCount / both <= 5 && std::abs(unit - scale_) / both <= 0.15;
+  }
+  scale_ = unit;
+  if (!steady) {
+    history_ = std::move(points);
+    anchor_ = anchor;
+    smoothed.release();
+    return false;
+  }
+  for (int i = 0; i < kLandmarkCount; ++i) history_[i] = history_[i] * kOld + points[i] * kNew;
+  anchor_ = anchor_ * kOld + anchor * kNew;
+  smoothed.create(kLandmarkCount, 2, tv::kF32);
+  Point2f* out = pointsOf(smoothed, kLandmarkCount);
+  std::copy(history_.begin(), history_.end(), out);
+  moveNose(out, anchor_);
+  return true;
+}
+
+void ReshapeSmoother::smoothContour(Eigen::VectorXf& landmarks, const float* scale) {
+  const Eigen::Index n = landmarks.size() / 2;
+  tv::check(n >= Eigen::Index(contour_.size()), tv::kReshape, "landmarks hold the contour");
+  for (size_t i = 0; i < contour_.size(); ++i) {
+    for (int axis = 0; axis < 2; ++axis) {
+      float& value = landmarks[axis * n + Eigen::Index(i)];
+      double& steady = contour_[i][axis];
+      if (contour_fresh_) {
+        steady = value * *scale;
+      } else {
+        follow(steady, value * *scale, 3);
+        value = float(steady) / *scale;
+      }
+    }
+  }
+  contour_fresh_ = false;
+}
+
+void ReshapeSmoother::smoothSenses(std::vector<SenseIncrement>& increments, const float* scale) {
+  constexpr double kLimits[5] = {0.05f, 0.1f, 0.1f, 3, 3};
+  tv::check(increments.size() == senses_.size(), tv::kReshape, "_sense_filters.size() == sense_increments.size()");
+  for (size_t i = 0; i < senses_.size(); ++i) {
+    for (int k = 0; k < 5; ++k) {
+      const float to_pixels = k < 3 ? 1 : *scale;
+      float& value = increments[i][k];
+      double& steady = senses_[i][k];
+      if (senses_fresh_) {
+        steady = value * to_pixels;
+      } else {
+        follow(steady, value * to_pixels, kLimits[k]);
+        value = float(steady) / to_pixels;
+      }
+    }
+  }
+  senses_fresh_ = false;
+}
+
+}  // namespace portrait_ed

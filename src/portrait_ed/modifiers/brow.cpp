@@ -1,0 +1,59 @@
+#include "portrait_ed/modifiers/bodies.h"
+
+namespace portrait_ed {
+namespace {
+
+// The image-left brow fades out on a head turned far.
+float farBrowWeight(const Point2f* p) {
+  double weight = positiveYawRatio(p);
+  cosineFalloff(weight, 0.85, 0.7);
+  return float(weight);
+}
+
+// Stretches a brow's ten points across the line through its middle.
+void stretch(Point2f* brow, Point2f from, Point2f to, float strength) {
+  const Point2f normal = unitNormal(from, to);
+  const Point2f axis[2] = {lerpPoint(to, from, 2), lerpPoint(from, to, 2)};
+  for (int i = 0; i < 10; ++i) {
+    brow[i] += normal * (2 * strength * float(distanceToPolyline(axis, brow[i])) * 0.05f);
+  }
+}
+
+}  // namespace
+
+void lengthenBrow(const Shape& shape) {
+  Point2f* p = shape.p;
+  if (browTooClose(p)) return;
+  stretch(p + 37, middle(p[39], p[40]), middle(p[44], p[45]), shape.strength);
+  stretch(p + 47, middle(p[54], p[55]), middle(p[49], p[50]), shape.strength);
+}
+
+void liftBrow(const Shape& shape) {
+  Point2f* p = shape.p;
+  if (shape.variant != kRot90Capture && browTooClose(p)) return;
+  const float step = shape.step() * 1.1f;
+  const float far = shape.variant == kPreview ? farBrowWeight(p) : 1;
+  const Point2f left = unitVector(p[126] - p[128]) * (step * far), right = unitVector(p[132] - p[134]) * step;
+  for (int i = 0; i < 10; ++i) {
+    p[37 + i] += left;
+    p[47 + i] += right;
+  }
+}
+
+// Parts the upper from the lower edges.
+void widenBrow(const Shape& shape) {
+  Point2f* p = shape.p;
+  if (browTooClose(p)) return;
+  auto part = [&](int a, int b, float strength) {
+    const Point2f apart = (p[a] - p[b]) * (0.2f * strength);
+    p[a] += apart;
+    p[b] += apart * -1;
+  };
+  const float far = farBrowWeight(p);
+  for (int i = 0; i < 4; ++i) {
+    part(38 + i, 46 - i, shape.strength * far);
+    part(48 + i, 56 - i, shape.strength);
+  }
+}
+
+}  // namespace portrait_ed

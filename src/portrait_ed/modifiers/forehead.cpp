@@ -1,0 +1,36 @@
+#include "portrait_ed/modifiers/bodies.h"
+
+namespace portrait_ed {
+
+// Pushes the hairline up and spreads it.
+void lengthenForehead(const Shape& shape) {
+  struct Row {
+    float factor, push, spread;
+  };
+  constexpr Row kRows[9] = {{0.3f, 0.8f, 0.2f}, {0.6f, 0.4f, 0.6f}, {0.8f, 0.1f, 0.9f}, {0.9f, 0.4f, 0.6f}, {1, 1, 0},
+                            {0.9f, 0.4f, 0.6f}, {0.8f, 0.1f, 0.9f}, {0.6f, 0.4f, 0.6f}, {0.3f, 0.8f, 0.2f}};
+  Point2f* p = shape.p;
+  const Point2f push = unitNormal(p[257], p[267]) * (0.6f * distanceToLine(p[258], p[257], p[267]));
+  const Point2f centre = middle(p[42], p[47]);
+  const float amount = 0.7f * shape.strength;
+  for (int i = 0; i < 9; ++i) {
+    Point2f& point = p[258 + i];
+    const float border = amount > 0 ? 1 : shape.border(258 + i);
+    point += (push * kRows[i].push + (point - centre) * (0.1f * kRows[i].spread)) * (amount * kRows[i].factor * border);
+  }
+}
+
+// Draws the hairline towards the brows.
+void shrinkForehead(const Shape& shape) {
+  constexpr float kForehead[13] = {0.3f, 0.3f, 0.4f, 0.5f, 0.7f, 0.9f, 1, 0.9f, 0.7f, 0.5f, 0.4f, 0.3f, 0.3f};
+  const Point2f centre = shape.p[122];
+  auto pull = [&](int row, float factor) {
+    const float border = shape.strength > std::numeric_limits<float>::epsilon() ? shape.border(row) : 1;
+    shape.p[row] += (centre - shape.p[row]) * (0.02f * 2 * shape.strength * border * factor);
+  };
+  pull(0, 0.2f);
+  pull(36, 0.2f);
+  for (int i = 0; i < 13; ++i) pull(256 + i, kForehead[i]);
+}
+
+}  // namespace portrait_ed

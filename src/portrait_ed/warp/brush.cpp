@@ -1,0 +1,67 @@
+#include "portrait_ed/warp/brush.h"
+
+#include <cmath>
+
+namespace portrait_ed {
+namespace {
+
+uint8_t* FirstDrawn(const std::array<pixels::Samples, 3>& parts, bool colours) {
+  return colours ? std::min({parts[0].data, parts[1].data, parts[2].data}) : parts[0].data;
+}
+
+int32_t Clamp(int32_t value) { return std::clamp(value, 0, 255); }
+
+}  // namespace
+
+const LightCurves& lightCurves() {
+  static const LightCurves curves = [] {
+    LightCurves built;
+    for (int i = 0; i < 256; ++i) {
+      const float x = static_cast<float>(i) / 255.0f;
+      const float exponent = std::pow(x, 1.8f) * -0.4f + 0.95f;
+      built.dark[i] = SaturatingRound<uint8_t>(x * x * 255.0f);
+      built.bright[i] = SaturatingRound<uint8_t>(255.0f * std::pow(x, exponent));
+    }
+    return built;
+  }();
+  return curves;
+}
+
+Brush::Brush(const pixels::View& to, const pixels::View& from)
+    : to_(to), from_(from), to_parts_(to.Parts()), from_parts_(from.Parts()) {
+  const pixels::Layout& layout = *to.layout;
+  colours_ = layout.family == pixels::Family::kRgb;
+  has_chroma_ = layout.yuv && layout.components == 3;
+  bytes_ = layout.PixelBytes();
+  second_column_ = layout.family == pixels::Family::kPacked422 ? 1 : 0;
+  first_ = FirstDrawn(to_parts_, colours_);
+  sampler_ = {FirstDrawn(from_parts_, colours_), from.pitch[0], static_cast<int32_t>(from.width),
+              static_cast<int32_t>(from.height)};
+}
+
+void Brush::CopySharedChroma(int64_t x, int64_t y, int32_t from_x, int32_t from_y) const {
+  const int32_t column = std::min(from_x >> kFraction, sampler_.width - 2);
+  const int32_t row = std::min(from_y >> kFraction, sampler_.height - 2);
+  for (int i = 1; i < 3; ++i) {
+    const pixels::Samples &to = to_parts_[i], &from = from_parts_[i];
+    const int64_t phase = i == 2 ? second_column_ : 0, sample_x = x >> to.shift_x, sample_y = y >> to.shift_y;
+    if ((x & 1) != phase || (y & to.shift_y) != 0 || sample_x > to.last_x || sample_y > to.last_y) continue;
+    to.data[sample_y * to.pitch + sample_x * to.step] = from.at(column, row);
+  }
+}
+
+// Lightens the luma of a colour and keeps its chroma.
+void Brush::LightColours(uint8_t* pixel, int32_t dark, int32_t bright) const {
+  uint8_t& blue = pixel[to_parts_[0].data - first_];
+  uint8_t& green = pixel[to_parts_[1].data - first_];
+  uint8_t& red = pixel[to_parts_[2].data - first_];
+  const int32_t y = (934 * blue + 4809 * green + 2449 * red + 4096) >> 13;
+  const int32_t u = Clamp((((blue - y) * 4605 + 4096) >> 13) + 128) - 128;
+  const int32_t v = Clamp((((red - y) * 5820 + 4096) >> 13) + 128) - 128;
+  const int32_t lit = Blend(y, dark, bright) * 8192 + 4096;
+  blue = static_cast<uint8_t>(Clamp((lit + 14573 * u) >> 13));
+  green = static_cast<uint8_t>(Clamp((lit - 2830 * u - 5873 * v) >> 13));
+  red = static_cast<uint8_t>(Clamp((lit + 11530 * v) >> 13));
+}
+
+}  // namespace portrait_ed

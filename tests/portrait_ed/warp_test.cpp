@@ -1,0 +1,295 @@
+// The warp of a picture by a mesh, on meshes and pictures that are easy to foresee.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <vector>
+
+#include "pixels/codes.h"
+#include "pixels/view.h"
+#include "platform/workers.h"
+#include "portrait_ed/types.h"
+#include "portrait_ed/warp/render.h"
+
+namespace portrait_ed {
+namespace {
+
+// A smooth picture whose rows and columns all differ.
+double Value(double x, double y) { return 128 + 60 * std::sin(x / 9) + 50 * std::cos(y / 7 + x / 31); }
+
+pixels::View ViewOf(const tv::FourccBuffer& picture) {
+  return pixels::ViewOf(&tv::formatLayout(picture.format), picture.width, picture.height, picture.plane, picture.pitch);
+}
+
+tv::FourccBuffer PictureOf(uint32_t format, int width = 200, int height = 160) {
+  tv::FourccBuffer picture;
+  picture.create((width + 1) & ~1, (height + 1) & ~1, static_cast<int>(format));
+  picture = picture.roi(0, 0, width, height);
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) {
+      const auto value = static_cast<uint32_t>(std::lround(Value(x, y)));
+      pixels::WritePixel(ViewOf(picture), x, y, value << 16 | value << 8 | value);
+    }
+  return picture;
+}
+
+int At(const tv::FourccBuffer& picture, int x, int y) {
+  return static_cast<int>(pixels::ReadPixel(ViewOf(picture), x, y) >> 16);
+}
+
+// side x side vertices over a rectangle; `way` says where the inner ones go.
+struct Mesh {
+  int side;
+  tv::Mat triangles, before, after;
+
+  Mesh(int vertices, tv::Rect over, const std::function<Point2f(int, int)>& way) : side(vertices) {
+    triangles.create(2 * (side - 1) * (side - 1), 3, tv::kU16);
+    before.create(side * side, 2, tv::kF32);
+    after.create(side * side, 2, tv::kF32);
+    uint16_t* next = triangles.row<uint16_t>();
+    for (int y = 0; y < side; ++y)
+      for (int x = 0; x < side; ++x) {
+        const int i = y * side + x;
+        const Point2f at = {float(over.x + over.width * x / (side - 1)), float(over.y + over.height * y / (side - 1))};
+        *before.row<Point2f>(i) = at;
+        *after.row<Point2f>(i) = {at.x + way(x, y).x, at.y + way(x, y).y};
+        if (x + 1 == side || y + 1 == side) continue;
+        for (const int corner : {i, i + 1, i + side + 1, i, i + side + 1, i + side})
+          *next++ = static_cast<uint16_t>(corner);
+      }
+  }
+
+  int Draw(tv::FourccBuffer& dst, const tv::FourccBuffer& src, int level, bool sharpen = false,
+           const tv::Mat& light = {}, bool shape = true) const {
+    renderWarp(dst, src, light, triangles, after, before, before, false, shape, !light.empty(), sharpen, &level,
+               nullptr);
+    return level;
+  }
+};
+
+Mesh Still(tv::Rect over) {
+  return Mesh(5, over, [](int, int) { return Point2f{0, 0}; });
+}
+Mesh Bulge(tv::Rect over = {40, 30, 100, 90}) {
+  return Mesh(3, over, [](int x, int y) { return x == 1 && y == 1 ? Point2f{9, -5} : Point2f{0, 0}; });
+}
+
+double Between(const tv::FourccBuffer& picture, double x, double y) {
+  const int column = static_cast<int>(x), row = static_cast<int>(y);
+  const double right = x - column, down = y - row;
+  return (1 - down) * ((1 - right) * At(picture, column, row) + right * At(picture, column + 1, row)) +
+         down * ((1 - right) * At(picture, column, row + 1) + right * At(picture, column + 1, row + 1));
+}
+
+int LargestDifference(const tv::FourccBuffer& a, const tv::FourccBuffer& b) {
+  int largest = 0;
+  for (int y = 0; y < a.height; ++y)
+    for (int x = 0; x < a.width; ++x) largest = std::max(largest, std::abs(At(a, x, y) - At(b, x, y)));
+  return largest;
+}
+
+TEST(Warp, MeshThatStaysChangesNothing) {
+  const tv::FourccBuffer source = PictureOf(BELVISTA_NV21);
+  for (const int level : {0, 1, 3}) {
+    tv::FourccBuffer drawn = source.clone();
+    Still({-20, -10, 240, 190}).Draw(drawn, source, level);
+    EXPECT_EQ(LargestDifference(drawn, source), 0) << level;
+  }
+}
+
+TEST(Warp, ShiftedMeshShiftsThePicture) {
+  const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888);
+  const Mesh mesh(5, {20, 20, 120, 100}, [](int, int) { return Point2f{4, 0}; });
+  for (const int level : {0, 1, 2}) {
+    tv::FourccBuffer drawn = source.clone();
+    mesh.Draw(drawn, drawn, level);  // in place
+    for (int y = 30; y < 110; ++y)
+      for (int x = 34; x < 130; ++x)
+        ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y), 1) << level << " " << x << " " << y;
+  }
+}
+
+// Each pixel of a bulged mesh by hand, in doubles.
+TEST(Warp, BulgeEqualsItsTriangles) {
+  const Mesh mesh = Bulge();
+  const tv::FourccBuffer source = PictureOf(BELVISTA_GREY);
+  for (const int level : {0, 1}) {
+    tv::FourccBuffer drawn = source.clone();
+    mesh.Draw(drawn, source, level);
+    double largest = 0, sum = 0;
+    int count = 0;
+    for (int i = 0; i < mesh.triangles.rows; ++i) {
+      const auto* corner = mesh.triangles.row<uint16_t>(i);
+      const Point2f a = *mesh.after.row<Point2f>(corner[0]), b = *mesh.after.row<Point2f>(corner[1]),
+                    c = *mesh.after.row<Point2f>(corner[2]);
+      const double area = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
+      for (int y = 30; y < 120; ++y)
+        for (int x = 40; x < 140; ++x) {
+          const double v = ((x - a.x) * (c.y - a.y) - (c.x - a.x) * (y - a.y)) / area;
+          const double w = ((b.x - a.x) * (y - a.y) - (x - a.x) * (b.y - a.y)) / area;
+          if (std::min({v, w, 1 - v - w}) < 0.08) continue;  // nodes beside an edge belong to both triangles
+          const auto from = [&](int axis) {
+            const auto at = [&](int k) { return mesh.before.row<float>(corner[k])[axis]; };
+            return at(0) + v * (at(1) - at(0)) + w * (at(2) - at(0));
+          };
+          const double difference = std::abs(At(drawn, x, y) - Between(source, from(0), from(1)));
+          largest = std::max(largest, difference);
+          sum += difference;
+          ++count;
+        }
+    }
+    EXPECT_GT(count, 5000);
+    EXPECT_LT(largest, 2.01) << level;
+    EXPECT_LT(sum / count, 1) << level;
+  }
+}
+
+TEST(Warp, AllFormatsLookAlike) {
+  tv::FourccBuffer grey = PictureOf(BELVISTA_GREY);
+  Bulge().Draw(grey, grey, 1, true);
+  for (const uint32_t format :
+       {BELVISTA_I420, BELVISTA_YV12, BELVISTA_I422, BELVISTA_NV12, BELVISTA_NV21, BELVISTA_BGR888, BELVISTA_RGBA8888})
+    for (const int level : {0, 1}) {
+      tv::FourccBuffer drawn = PictureOf(format), expected = PictureOf(BELVISTA_GREY);
+      Bulge().Draw(drawn, drawn, level, true);
+      Bulge().Draw(expected, expected, level, true);
+      EXPECT_EQ(LargestDifference(drawn, expected), 0) << std::hex << format;
+    }
+  for (const uint32_t format : {uint32_t{BELVISTA_YUYV}, kFormatUyvy}) {  // not sharpened
+    tv::FourccBuffer drawn = PictureOf(format), expected = PictureOf(BELVISTA_GREY);
+    Bulge().Draw(drawn, drawn, 1, true);
+    Bulge().Draw(expected, expected, 1);
+    EXPECT_EQ(LargestDifference(drawn, expected), 0) << std::hex << format;
+  }
+}
+
+TEST(Warp, ChromaGoesWithItsPixels) {
+  for (const uint32_t format : {BELVISTA_I420, BELVISTA_NV21, BELVISTA_YUYV}) {
+    tv::FourccBuffer drawn = PictureOf(format);
+    for (int y = 0; y < drawn.height; ++y)
+      for (int x = 0; x < drawn.width; ++x)
+        pixels::WritePixel(ViewOf(drawn), x, y, x < 80 ? 0x804060 : 0x80A0C0);  // an edge of colour alone
+    const Mesh mesh(5, {20, 20, 120, 100}, [](int, int) { return Point2f{10, 0}; });
+    mesh.Draw(drawn, drawn, 1);
+    for (const int y : {41, 90}) {
+      EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 88, y), 0x804060u) << std::hex << format;
+      EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 91, y), 0x80A0C0u) << std::hex << format;
+    }
+  }
+}
+
+TEST(Warp, ThreadsDontShow) {
+  const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888, 900, 700);
+  for (const int level : {0, 2}) {
+    std::vector<tv::FourccBuffer> drawn;
+    for (const int threads : {0, 3}) {
+      platform::SetWorkerThreads(threads);
+      drawn.push_back(source.clone());
+      Bulge({50, 40, 800, 600}).Draw(drawn.back(), source, level, true);
+    }
+    platform::SetWorkerThreads(-1);
+    EXPECT_EQ(LargestDifference(drawn[0], drawn[1]), 0);
+
+    if (level == 0) continue;  // not sharpened
+    // The sharpening of one band, whatever the number of threads.
+    tv::FourccBuffer plain = source.clone();
+    Bulge({50, 40, 800, 600}).Draw(plain, source, level);
+    const tv::Mat before = plain.planeMat(0);
+    for (int y = 40; y < 638; ++y)
+      for (int x = 50 * 3; x < 848 * 3; ++x) {
+        const auto at = [&](int dx, int dy) { return int{before.row<uint8_t>(y + dy)[x + 3 * dx]}; };
+        const int a = at(0, 0), r2 = at(2, 0), d2 = at(0, 2);
+        int sharp = a;
+        if ((std::abs(a - r2) | std::abs(a - d2)) >= 6)
+          sharp = std::clamp(a + ((8 * a - r2 - d2 - 2 * (at(0, 1) + a + at(1, 0))) >> 5), 0, 255);
+        ASSERT_EQ(drawn[0].planeMat(0).row<uint8_t>(y)[x], sharp) << x << " " << y;
+      }
+  }
+}
+
+TEST(Warp, ChoosesItsGridBySize) {
+  const struct {
+    double side;
+    bool preview;
+    int level;
+  } cases[] = {{40, false, 1},
+               {300 * std::pow(2, 2.4), false, 2},
+               {300 * std::pow(2, 4.6), false, 4},
+               {300, true, 0},
+               {320, true, 1}};
+  for (const auto& c : cases) {
+    const int side = static_cast<int>(c.side) & ~1;
+    tv::FourccBuffer picture;
+    picture.create(side, side, BELVISTA_GREY);
+    const Mesh mesh = Still({0, 0, side, side});
+    int level = -1;
+    renderWarp(picture, picture, {}, mesh.triangles, mesh.after, mesh.before, mesh.before, c.preview, true, false,
+               false, &level, nullptr);
+    EXPECT_EQ(level, c.level) << c.side;
+  }
+}
+
+// Faces over each edge of a picture with odd sides: what comes from outside is the last sample there is.
+TEST(Warp, StaysInsideThePicture) {
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_I420, BELVISTA_BGR888, BELVISTA_YUYV})
+    for (const int level : {0, 1, 3})
+      for (const auto& [x, y] : {std::pair(-50, 20), {130, 20}, {40, -50}, {40, 100}, {-50, -50}, {-20, -20}}) {
+        tv::FourccBuffer drawn = PictureOf(format, 201, 161);
+        const int size = x == y && x == -20 ? 250 : 110;
+        const Mesh mesh(3, {x, y, size, size}, [](int i, int j) { return i + j == 2 ? Point2f{-14, -11} : Point2f{}; });
+        mesh.Draw(drawn, drawn, level, true);
+        for (int row = 0; row < 161; ++row)
+          for (int column = 0; column < 201; ++column) ASSERT_NEAR(At(drawn, column, row), 128, 118);
+      }
+}
+
+TEST(Warp, LeavesWhatCannotBeDrawn) {
+  const tv::FourccBuffer source = PictureOf(BELVISTA_NV21);
+  const struct {
+    const char* name;
+    Point2f vertex;
+    tv::Rect over;
+  } cases[] = {{"not a number", {NAN, 50}, {40, 30, 100, 90}},
+               {"endless", {50, INFINITY}, {40, 30, 100, 90}},
+               {"outside", {-80, -80}, {-200, -200, 100, 90}}};
+  for (const auto& c : cases) {
+    Mesh mesh = Bulge(c.over);
+    *mesh.after.row<Point2f>(4) = c.vertex;
+    tv::FourccBuffer drawn = source.clone();
+    mesh.Draw(drawn, source, -1, true);
+    EXPECT_EQ(LargestDifference(drawn, source), 0) << c.name;
+  }
+  tv::FourccBuffer other = PictureOf(BELVISTA_NV12);
+  EXPECT_THROW(Bulge().Draw(other, source, -1), tv::ErrorCode);
+}
+
+TEST(Warp, LightFollowsItsCurves) {
+  const LightCurves& curves = lightCurves();
+  EXPECT_EQ(curves.dark[64], 16);
+  EXPECT_EQ(curves.dark[128], 64);
+  EXPECT_EQ(curves.bright[64], 72);
+  EXPECT_EQ(curves.bright[192], 208);
+  EXPECT_EQ(curves.dark[255] + curves.bright[255] + curves.dark[0] + curves.bright[0], 510);
+
+  // Brightens the right half of a still mesh, by the same amount on both roads.
+  const Mesh mesh = Still({20, 20, 120, 100});
+  tv::Mat light(200, 200, tv::kU8x2);
+  light.setTo(0);
+  for (int y = 0; y < 200; ++y)
+    for (int x = 80; x < 200; ++x) light.row<uint8_t>(y)[2 * x + 1] = 90;
+  for (const uint32_t format : {BELVISTA_GREY, BELVISTA_BGR888})
+    for (const int level : {0, 1}) {
+      const tv::FourccBuffer source = PictureOf(format);
+      tv::FourccBuffer drawn = source.clone();
+      mesh.Draw(drawn, source, level, true, light, false);
+      for (int x = 30; x < 130; ++x) {
+        if (x > 76 && x < 84) continue;  // fades
+        const int before = At(source, x, 60);
+        const int expected = x < 80 ? before : (90 * curves.bright[before] + 166 * before) >> 8;
+        ASSERT_NEAR(At(drawn, x, 60), expected, format == BELVISTA_GREY ? 0 : 1) << x << " " << level;
+      }
+    }
+}
+
+}  // namespace
+}  // namespace portrait_ed
