@@ -12,6 +12,7 @@
 #include "features/skin/tone/still_tone.h"
 #include "kit/mask.h"
 #include "measure.h"
+#include "tools/common/makeup.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ struct Photo {
     Corvane_Init(nullptr, 0x100010, &context);
     const CorvaneFaceInput faces = {};
     Corvane_SetInput(context, &image, &faces, nullptr);
-    Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+    Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr);
     BK_PlaneFill(&context->skin_mask, 255);
     BK_PlaneFill(&context->copy_mask, 255);
   }
@@ -50,6 +51,7 @@ struct Photo {
   OwnedImage pixels;
   cv::Mat luma;
   EngineImage image = {};
+  OwnedMakeup makeup;
   CorvaneContext* context = nullptr;
 };
 

@@ -48,6 +48,8 @@ uint32_t MK_GetPixel(const MkImage* image, int64_t x, int64_t y);
 void MK_SetPixel(MkImage* image, int64_t x, int64_t y, uint32_t value);
 uint8_t MK_GetLuma(const MkImage* image, int64_t x, int64_t y);  // or the grey value; 0 for other formats
 
+// Both ends must lie on the plane. The line's exact position, rounded down.
+void MK_DrawPlaneLine(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value);
 // Writes `value` along a hull around all pixels above `above`. A region of a single row or column gets none.
 void MK_DrawRegionHull(MkPlane* plane, uint8_t above, uint8_t value);
 

@@ -1,4 +1,4 @@
-// The outline around a region, closed corner by corner between its outermost rows and columns.
+// Lines on a plane, and the outline around a region, closed corner by corner between its outermost rows and columns.
 #include <algorithm>
 #include <cstdlib>
 
@@ -28,10 +28,10 @@ class Hull {
     }
     if (left >= right || top >= bottom) return;
     const Span upper = Row(top), lower = Row(bottom), first = Column(left), last = Column(right);
-    DrawLine({upper.first, top}, {upper.last, top});
-    DrawLine({lower.first, bottom}, {lower.last, bottom});
-    DrawLine({left, first.first}, {left, first.last});
-    DrawLine({right, last.first}, {right, last.last});
+    MK_DrawPlaneLine(&plane_, {upper.first, top}, {upper.last, top}, value_);
+    MK_DrawPlaneLine(&plane_, {lower.first, bottom}, {lower.last, bottom}, value_);
+    MK_DrawPlaneLine(&plane_, {left, first.first}, {left, first.last}, value_);
+    MK_DrawPlaneLine(&plane_, {right, last.first}, {right, last.last}, value_);
     CloseCorner({upper.first, top}, first.first, true);
     CloseCorner({lower.first, bottom}, first.last, true);
     CloseCorner({upper.last, top}, last.first, false);
@@ -58,13 +58,6 @@ class Hull {
     return Find(plane_.height, [&](int64_t y) { return At(x, y); });
   }
 
-  // Along the longer axis, both ends included.
-  void DrawLine(BK_Point a, BK_Point b) const {
-    const int64_t dx = int64_t{b.x} - a.x, dy = int64_t{b.y} - a.y, steps = std::max(std::abs(dx), std::abs(dy));
-    At(a.x, a.y) = value_;
-    for (int64_t i = 1; i <= steps; ++i) At((a.x * steps + i * dx) / steps, (a.y * steps + i * dy) / steps) = value_;
-  }
-
   // From the end of an outermost row to the outermost column: what lies as far out as the last corner is the next one.
   void CloseCorner(BK_Point corner, int32_t end, bool left) const {
     const int32_t step = corner.y < end ? 1 : -1;
@@ -74,7 +67,7 @@ class Hull {
       if (row.empty()) continue;
       const int32_t x = left ? row.first : row.last;
       if (left ? x > corner.x : x < corner.x) continue;
-      DrawLine(corner, {x, y});
+      MK_DrawPlaneLine(&plane_, corner, {x, y}, value_);
       corner = {x, y};
     }
   }
@@ -84,5 +77,12 @@ class Hull {
 };
 
 }  // namespace
+
+void MK_DrawPlaneLine(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value) {
+  const int64_t dx = int64_t{b.x} - a.x, dy = int64_t{b.y} - a.y, steps = std::max(std::abs(dx), std::abs(dy));
+  const auto at = [plane](int64_t x, int64_t y) -> uint8_t& { return plane->data[y * plane->pitch + x]; };
+  at(a.x, a.y) = value;
+  for (int64_t i = 1; i <= steps; ++i) at((a.x * steps + i * dx) / steps, (a.y * steps + i * dy) / steps) = value;
+}
 
 void MK_DrawRegionHull(MkPlane* plane, uint8_t above, uint8_t value) { Hull(plane, above, value).Draw(); }
