@@ -31,20 +31,23 @@ struct Still {
   }
 };
 
-// The portrait, four times as large.
-inline const Still& PortraitStill() {
-  static const Still still = [] {
-    Still out = {Enlarge(Portrait(), 4), {}};
-    std::ifstream file(BELVISTA_SOURCE_DIR "/data/portrait/portrait-154.csv");
-    std::string line;
+// The portrait, enlarged.
+inline Still PortraitAt(int factor) {
+  Still out = {factor > 1 ? Enlarge(Portrait(), factor) : Portrait(), {}};
+  std::ifstream file(BELVISTA_SOURCE_DIR "/data/portrait/portrait-154.csv");
+  std::string line;
+  std::getline(file, line);
+  const auto size = static_cast<float>(factor);
+  for (auto& p : out.points) {
     std::getline(file, line);
-    for (auto& p : out.points) {
-      std::getline(file, line);
-      if (std::sscanf(line.c_str(), "%*d,%f,%f", &p[0], &p[1]) != 2) std::abort();
-      for (float& v : p) v = v * 4 + 1.5f;
-    }
-    return out;
-  }();
+    if (std::sscanf(line.c_str(), "%*d,%f,%f", &p[0], &p[1]) != 2) std::abort();
+    for (float& v : p) v = v * size + (size - 1) / 2;
+  }
+  return out;
+}
+// Four times as large, like a face in a camera still.
+inline const Still& PortraitStill() {
+  static const Still still = PortraitAt(4);
   return still;
 }
 
