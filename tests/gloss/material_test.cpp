@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -171,6 +172,35 @@ TEST(GlossSheen, FollowsTheMaterialAndTheSkin) {
     };
     EXPECT_GE(lift(198, 122), 3) << "the left cheekbone, format " << format;
     EXPECT_EQ(lift(251, 123), 0) << "the right cheekbone, format " << format;
+  }
+}
+
+// A spot of colour on the left cheek, bytes B, G, R and how much of it. Slot 0 shades towards the colour, slot 1 lets
+// the skin shine in it.
+TEST(GlossColour, TintsTheSkinUnderTheMaterial) {
+  std::vector<uint8_t> spot(384 * 448 * 4);
+  for (int y = 0; y < 448; ++y)
+    for (int x = 0; x < 384; ++x)
+      if (std::hypot(x - 110, y - 260) < 25)
+        std::copy_n(std::array<uint8_t, 4>{0, 0, 200, 255}.data(), 4, &spot[(y * 384 + x) * 4]);
+  GlossTemplate material = *NoseGloss(0);
+  material.image.format = BELVISTA_ARGB8888;
+  material.image.plane[0] = spot.data();
+  material.image.pitch[0] = 384 * 4;
+  const CameraPicture before(test::PortraitStill().picture, BELVISTA_NV21);
+  for (const uint32_t slot : {0u, 1u}) {
+    CameraPicture after(test::PortraitStill().picture, BELVISTA_NV21);
+    const test::Context context;
+    const SkinGlossFace face = test::FaceOf(test::PortraitStill());
+    ASSERT_EQ(SkinGloss_SetFace(context, &face, &material, slot), kOk);
+    test::SetLevel(context, slot, 50);
+    ASSERT_EQ(SkinGloss_Process(context, &after.desc), kOk);
+    const auto redder = [&](int x, int y) {  // by V, in pixels of the small portrait
+      const size_t i = static_cast<size_t>(2 * y * after.desc.pitch[1] + 4 * x);
+      return after.planes[1][i] - before.planes[1][i];
+    };
+    EXPECT_GE(redder(198, 122), 20) << "slot " << slot;
+    EXPECT_EQ(redder(251, 123), 0) << "slot " << slot;
   }
 }
 

@@ -178,8 +178,8 @@ class Render {
     if (std::min(width, height) < kSmallestCanvas) return kOk;
     OwnedPlane mask, resized;
     TRY(DrawTextured(memory_, canvas, &mask));
-    TRY(BK_BoxMeanPaddedParallel(memory_, context_.pool, mask->data, mask->data, static_cast<int32_t>(mask->pitch),
-                                 width, height, std::clamp(width >> 3, 5, 32)));
+    TRY(BK_BoxMeanPaddedParallel(memory_, nullptr, mask->data, mask->data, static_cast<int32_t>(mask->pitch), width,
+                                 height, std::clamp(width >> 3, 5, 32)));
     const MaterialPlane& from = material.planes[0];
     const BK_Plane all = {const_cast<uint8_t*>(from.data), from.pitch, from.width, from.height, {}};
     BK_Plane texture = all;
