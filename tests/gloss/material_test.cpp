@@ -1,4 +1,4 @@
-// Materials on a face: the nose's shade and light, and what lies in the mesh that carries them.
+// Materials on a face, and the mesh that carries them.
 #include <gtest/gtest.h>
 
 #include <algorithm>

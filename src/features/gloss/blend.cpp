@@ -208,7 +208,7 @@ class Painter {
   }
 
   void PaintStrip(const uint8_t* const planes[2][4], int64_t x, int64_t y, int64_t count) const {
-    const bool two = picture_.layout->chroma_y != 0;
+    const int rows = picture_.layout->chroma_y != 0 ? 2 : 1;
     alignas(64) uint8_t weights[2][kStripPixels];
     uint32_t any = 0;
     for (int r = 0; r < 2; ++r)
@@ -218,29 +218,27 @@ class Painter {
 
     kit::Luma2Chroma1 before, after;
     if (!kit::LoadShared(picture_, x, y, count, before.luma[0], &before.chroma)) return;
-    if (two) pixels::LoadRow(picture_, 0, x, y + 1, 1, count, before.luma[1]);
+    if (rows == 2) pixels::LoadRow(picture_, 0, x, y + 1, 1, count, before.luma[1]);
     kit::Strip colours[2];
-    for (int r = 0; r < (two ? 2 : 1); ++r) {
-      const Row row = {weights[r], planes[r], strength_, curve_, before.luma[r], count};
-      if (rule_.colours != nullptr) {
-        std::memcpy(colours[r].samples[0], before.luma[r], static_cast<size_t>(count));
-        kit::YuvToRgb(before.chroma, count, &colours[r]);
-        rule_.colours(row, &colours[r]);
-      }
+    for (int r = 0; r < rows; ++r) {
+      if (rule_.colours == nullptr) continue;
+      std::memcpy(colours[r].samples[0], before.luma[r], static_cast<size_t>(count));
+      kit::YuvToRgb(before.chroma, count, &colours[r]);
+      rule_.colours({weights[r], planes[r], strength_, curve_, before.luma[r], count}, &colours[r]);
     }
     if (rule_.colours != nullptr) {
-      kit::RgbToYuv420(colours[0], colours[two ? 1 : 0], count, &after);
+      kit::RgbToYuv420(colours[0], colours[rows - 1], count, &after);
       KeepChroma(weights, before.chroma, count / 2, &after.chroma);
     } else {
       after.chroma = before.chroma;
     }
-    for (int r = 0; r < (two ? 2 : 1); ++r) {
-      const Row row = {weights[r], planes[r], strength_, curve_, before.luma[r], count};
-      if (rule_.luma != nullptr) rule_.luma(row, after.luma[r]);
+    for (int r = 0; r < rows; ++r) {
+      if (rule_.luma != nullptr)
+        rule_.luma({weights[r], planes[r], strength_, curve_, before.luma[r], count}, after.luma[r]);
       for (int64_t i = 0; i < count; ++i) after.luma[r][i] = weights[r][i] != 0 ? after.luma[r][i] : before.luma[r][i];
     }
     kit::StoreShared(picture_, x, y, count, after.luma[0], after.chroma);
-    if (two) pixels::StoreRow(picture_, 0, x, y + 1, count, after.luma[1]);
+    if (rows == 2) pixels::StoreRow(picture_, 0, x, y + 1, count, after.luma[1]);
   }
 
   // The way to colours and back moves chroma a little. Blocks without light keep theirs.

@@ -1,7 +1,6 @@
 #include "features/gloss/highlights.h"
 
-#include "features/gloss/histogram.h"
-#include "kit/box_mean.h"
+#include "features/gloss/planes.h"
 #include "kit/tone_curves.h"
 
 namespace gloss {
@@ -80,8 +79,7 @@ Result SoftenKeep(TMemHandle memory, const Canvas& canvas, int passes, BK_Plane*
   const int32_t radius = SoftRadius(canvas, BaseRadius(canvas), canvas.full_width);
   for (int i = 0; i < passes; ++i) {
     TRY(BK_ErodeSquare(memory, keep, keep, 2 * (3 * radius / 2) + 1, true));
-    TRY(BK_BoxMeanPaddedParallel(memory, nullptr, keep->data, keep->data, static_cast<int32_t>(keep->pitch),
-                                 canvas.width(), canvas.height(), 3 * radius));
+    TRY(Soften(memory, keep, 3 * radius));
   }
   return kOk;
 }

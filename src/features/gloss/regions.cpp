@@ -2,7 +2,7 @@
 
 #include <initializer_list>
 
-#include "kit/box_mean.h"
+#include "features/gloss/planes.h"
 #include "kit/curve.h"
 #include "platform/saturate.h"
 
@@ -71,18 +71,6 @@ Result Fill(TMemHandle memory, const Canvas& canvas, const Outline& outline, int
 
 constexpr int32_t kEdge = 8;  // the window that softens an outline
 
-Result SoftenEdge(TMemHandle memory, BK_Plane* mask) {
-  return BK_BoxMeanClipped(memory, mask->data, mask->pitch, BK_U8, mask->data, mask->pitch, BK_U8, mask->width,
-                           static_cast<uint32_t>(mask->height), kEdge);
-}
-
-Result Soften(TMemHandle memory, BK_Plane* mask, int32_t radius, int passes) {
-  for (int i = 0; i < passes; ++i)
-    TRY(BK_BoxMeanPaddedParallel(memory, nullptr, mask->data, mask->data, static_cast<int32_t>(mask->pitch),
-                                 static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height), radius));
-  return kOk;
-}
-
 void TakeOut(const Patch& hole, BK_Plane* skin) {
   if (!hole.mask) return;
   BK_Plane under = Under(*skin, hole);
@@ -96,7 +84,7 @@ Result TakeOutEye(TMemHandle memory, const Canvas& canvas, const Point eye[4], B
   Patch hole;
   TRY(Fill(memory, canvas, outline, grown + kEdge, &hole));
   if (!hole.mask) return kOk;
-  TRY(SoftenEdge(memory, hole.mask.get()));
+  TRY(SoftenInside(memory, hole.mask.get(), kEdge));
   TRY(BK_DilateSquare(memory, hole.mask.get(), hole.mask.get(), 2 * grown + 1, true));
   TakeOut(hole, skin);
   return kOk;
@@ -138,7 +126,7 @@ Result FadeNoseBand(TMemHandle memory, const Canvas& canvas, BK_Plane* skin) {
   TRY(Fill(memory, canvas, outline, 2 * radius + kEdge, &nose));
   if (nose.mask) {
     BK_Plane* mask = nose.mask.get();
-    TRY(SoftenEdge(memory, mask));
+    TRY(SoftenInside(memory, mask, kEdge));
     TRY(BK_ErodeSquare(memory, mask, mask, 2 * std::clamp(part, 2, 4) + 1, true));
     TRY(Soften(memory, mask, radius, 2));
     for (int64_t i = 0; i < mask->height * mask->pitch; ++i) mask->data[i] = static_cast<uint8_t>(255 - mask->data[i]);
@@ -223,7 +211,7 @@ Result DrawAreas(TMemHandle memory, const Canvas& canvas, Patch out[kAreas]) {
     const int32_t radius = 3 * SoftRadius(canvas, least, outline.wide_width());
     TRY(Fill(memory, canvas, outline, 3 * radius + kEdge, &out[i]));
     if (!out[i].mask) continue;
-    TRY(SoftenEdge(memory, out[i].mask.get()));
+    TRY(SoftenInside(memory, out[i].mask.get(), kEdge));
     TRY(Soften(memory, out[i].mask.get(), radius, 3));
   }
   return kOk;

@@ -2,19 +2,13 @@
 
 #include <cstdlib>
 
-#include "features/gloss/histogram.h"
-#include "kit/box_mean.h"
+#include "features/gloss/planes.h"
 #include "kit/fast_math.h"
 #include "kit/guided_filter.h"
 #include "kit/tone_curves.h"
 
 namespace gloss {
 namespace {
-
-Result Smooth(TMemHandle memory, int32_t window, BK_Plane* plane) {
-  return BK_BoxMeanClipped(memory, plane->data, plane->pitch, BK_U8, plane->data, plane->pitch, BK_U8, plane->width,
-                           static_cast<uint32_t>(plane->height), static_cast<uint32_t>(window));
-}
 
 // `plane` becomes `shape` times the brightness of colourless skin; `luma` becomes the picture's.
 Result WeighByColour(TMemHandle memory, const pixels::View& picture, const Canvas& canvas, const BK_Plane& shape,
@@ -70,7 +64,7 @@ Result SkinGloss_BuildSheenPlane(TMemHandle memory, const pixels::View& picture,
   OwnedPlane shape(memory, plane->width, plane->height), luma(memory, plane->width, plane->height);
   if (!shape || !luma) return kErrorNoMemory;
   TRY(BK_DilateSquare(memory, plane, shape.get(), 2 * radius + 1, true));
-  TRY(Smooth(memory, radius, shape.get()));
+  TRY(SoftenInside(memory, shape.get(), radius));
   TRY(WeighByColour(memory, picture, canvas, *shape, luma.get(), plane));
   TRY(KeepBrightest(memory, level, plane));
   TRY(BK_DilateSquare(memory, plane, plane, 2 * radius + 1, true));
@@ -79,7 +73,7 @@ Result SkinGloss_BuildSheenPlane(TMemHandle memory, const pixels::View& picture,
   BK_PlaneAsGrayImage(luma.get(), &guide);
   BK_PlaneAsGrayImage(plane, &sheen);
   TRY(BK_GuidedFilter(memory, &guide, &sheen, &sheen, radius, 1, 800));
-  return Smooth(memory, radius, plane);
+  return SoftenInside(memory, plane, radius);
 }
 
 }  // namespace gloss

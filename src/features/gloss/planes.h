@@ -1,11 +1,24 @@
-// Statistics of masks and maps.
+// Softening and statistics of masks and maps.
 #pragma once
 
 #include <cstdint>
 
-#include "kit/image.h"
+#include "kit/box_mean.h"
 
 namespace gloss {
+
+// What lies outside continues the plane's edge.
+inline Result Soften(TMemHandle memory, BK_Plane* plane, int32_t radius, int passes = 1) {
+  for (int i = 0; i < passes; ++i)
+    TRY(BK_BoxMeanPaddedParallel(memory, nullptr, plane->data, plane->data, static_cast<int32_t>(plane->pitch),
+                                 static_cast<int32_t>(plane->width), static_cast<int32_t>(plane->height), radius));
+  return kOk;
+}
+// Over a window of side x side pixels; what lies outside does not count.
+inline Result SoftenInside(TMemHandle memory, BK_Plane* plane, int32_t side) {
+  return BK_BoxMeanClipped(memory, plane->data, plane->pitch, BK_U8, plane->data, plane->pitch, BK_U8, plane->width,
+                           static_cast<uint32_t>(plane->height), static_cast<uint32_t>(side));
+}
 
 // How often each value above 0 occurs.
 struct Histogram {
