@@ -26,7 +26,7 @@ void GlossFace(Pass& pass, SkinGlossContext* gloss, int face) {
   for (uint32_t slot = 0; slot < slots; ++slot) LOGGED(SkinGloss_SetFace(gloss, &points, materials[slot], slot));
   for (uint32_t slot = 0; slot < slots; ++slot) {
     uint32_t level[4];
-    std::fill_n(level, 4, static_cast<uint32_t>((*levels[slot])[face]));
+    std::fill_n(level, 4, static_cast<uint32_t>(std::clamp<int64_t>((*levels[slot])[face], 0, 100)));
     LOGGED(SkinGloss_SetLevels(gloss, level, slot));
   }
   LOGGED(SkinGloss_Process(gloss, &pass.destination));

@@ -1,7 +1,10 @@
 #include "tools/gallery/engine_run.h"
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <random>
+#include <vector>
 
 #include "engine/config.h"
 #include "tools/common/model.h"
@@ -17,6 +20,21 @@ void Listen(const char* text) {
   if (!line.starts_with("step ")) return;
   missing |= failed && !line.ends_with("skipped");
   failed = false;
+}
+
+// Skin texture of fine noise, in place of an application's own.
+GlossTemplate* GlossTexture() {
+  constexpr int kWidth = 2448, kHeight = 3264;
+  static std::vector<uint8_t> pixels;
+  static GlossTemplate texture = {};
+  if (pixels.empty()) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> value(128, 12);
+    pixels.resize(size_t{kWidth} * kHeight);
+    for (uint8_t& pixel : pixels) pixel = static_cast<uint8_t>(std::clamp(value(random), 0.0f, 255.0f));
+    std::fill_n(texture.image.plane, 3, pixels.data());
+  }
+  return &texture;
 }
 
 }  // namespace
@@ -44,6 +62,7 @@ FeatureSettings EngineRun::Settings() const {
     settings = look_;
   store.SetLevel(FEATURE_EYE_LIGHTING_MODE, 0, 0);  // both bring their textures
   store.SetLevel(FEATURE_SKIN_GLOSS, 0, 0);
+  if (settings.eSkinGloss.work_image == nullptr) settings.eSkinGloss.work_image = GlossTexture();
   for (const BlockRow& block : SettingsBlocks()) StateOf(&settings, block) = kStateOff;
   return settings;
 }
