@@ -1,9 +1,12 @@
-"""Draws the materials in data/templates/: light and shadow for skin gloss, reflections for eye lighting.
+"""Draws the materials in data/templates/: light and shadow for skin gloss, reflections for eye lighting, and the pack
+that every makeup context starts with.
 
     python3 tools/templates.py
 """
 import math
 import pathlib
+import random
+import struct
 
 FOLDER = pathlib.Path(__file__).parent.parent / "data" / "templates"
 
@@ -54,6 +57,41 @@ def colour(name, blue, green, red, centre_x, centre_y, reach):
     (FOLDER / name).write_bytes(pixels)
 
 
+def record(kind, points, width, height, value):
+    """One grey template of a material pack: kind, key points, no colours, size, format 17, and the plane."""
+    words = [kind, len(points), *(at for point in points for at in point), 0, width, height, 17, width]
+    pixels = bytes(value(x, y) for y in range(height) for x in range(width))
+    return struct.pack(f"<{len(words)}i", *words) + pixels
+
+
+def nothing(x, y):
+    """Of some templates only the key points are read."""
+    return 0
+
+
+def lid_light(x, y):
+    """On the middle of the lid, above the lashes."""
+    return int(200 * bell(x - 128, 70) * bell(y - 85, 40) + 0.5)
+
+
+def shimmer(seed=7):
+    """Dark grains on a ground that does not shine: one pixel in twelve."""
+    numbers = random.Random(seed)
+
+    def grain(x, y):
+        return numbers.randint(0, 100) if numbers.randrange(12) == 0 else 160
+
+    return grain
+
+
+MOUTH = [(-2, 36), (59, 4), (120, 36), (59, 96), (59, 40), (59, 66)]
+(FOLDER / "makeup_pack.bin").write_bytes(
+    record(14, [(-4, 52), (102, -2), (200, 60), (94, 88)], 200, 86, nothing)
+    + record(9, [], 608, 608, shimmer())
+    + record(8, [(25, 170), (231, 170)], 256, 184, lid_light)
+    + record(10, MOUTH, 128, 112, nothing)
+    + record(15, MOUTH, 120, 100, nothing)
+)
 grey("gloss_nose_sides.bin", nose_sides)
 grey("gloss_nose_light.bin", nose_light)
 colour("eye_light_glow.bin", 20, 33, 47, 44, 84, 60)

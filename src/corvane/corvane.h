@@ -71,7 +71,7 @@ struct CorvaneContext {
   // Masks, from Corvane_PrepareMasks on. 0 is no skin, 255 is skin.
   int64_t face_planes_valid = 0;  // 1: each face has a plane of its own
   BK_Plane skin_mask = {};
-  BK_Plane net_mask = {};   // as the segmentation network gave it, else zero
+  BK_Plane net_mask = {};   // as the segmentation network gave it, else like skin_mask before it is smoothed
   BK_Plane copy_mask = {};  // the skin mask before necks were faded
   BK_Plane face_planes[10] = {};
   BK_Plane body_mask = {};  // skin outside the faces

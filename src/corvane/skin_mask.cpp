@@ -234,6 +234,8 @@ Result BK_BuildSkinMask(TMemHandle memory, SkinMaskContext* handle, const BK_Ima
     result = SegmentedMask(memory, *image, {rects, count, rolls, points}, scale_x, scratch, mask, segmentation);
   }
   if (result != kOk) return result;
+  const bool by_network = guided && faceless && !video;
+  if (!by_network && scratch != nullptr && scratch->data != nullptr) TRY(BK_PlaneCopy(mask, scratch));
   if (copy != nullptr) TRY(BK_PlaneCopy(mask, copy));
   return kOk;
 }

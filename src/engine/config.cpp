@@ -151,7 +151,7 @@ class Parser {
       memory = record.points != nullptr;
     }
     const uint32_t kind = reader_.Word();
-    if (kind == 1 && !ReadRaw(&record, &memory)) return false;
+    if (kind == 1 && !ReadRaw(row, &record, &memory)) return false;
     if (kind == 2 && !ReadEncoded(row, &record)) return false;
     if (!reader_.ok()) return false;
     if (!memory) Nimbrel_Log("configuration: no memory for the material of tag %u", row.tag);
@@ -162,7 +162,7 @@ class Parser {
     return true;
   }
 
-  bool ReadRaw(MakeupTemplate* record, bool* memory) {
+  bool ReadRaw(const ConfigTag& row, MakeupTemplate* record, bool* memory) {
     record->image.format = reader_.Word();
     if (record->image.format == 0) return reader_.ok();
     record->image.width = static_cast<int32_t>(reader_.Word());
@@ -171,7 +171,7 @@ class Parser {
     for (int i = 0; i < MaterialPlanes(record->image.format); ++i) {
       const int64_t pitch = static_cast<int32_t>(reader_.Word());
       const int64_t bytes = pitch * record->image.height;
-      if (pitch < MaterialRow(record->image.format, record->image.width)) return false;
+      if (pitch < MaterialRow(row, record->image.format, i, record->image.width)) return false;
       const uint8_t* from = reader_.Words(bytes);
       if (from == nullptr) return false;
       record->image.pitch[i] = static_cast<int32_t>(pitch);

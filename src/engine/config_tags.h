@@ -21,6 +21,7 @@ struct ConfigTag {
   SettingsField material = {};
   ConfigColours colours = ConfigColours::kNone;
   SettingsField colour = {};
+  int colour_plane = 0;  // of materials in formats 52 and 53, the plane that holds three bytes a pixel
 };
 
 inline constexpr uint32_t kLabelTag = 29;
@@ -41,8 +42,8 @@ inline constexpr ConfigTag kConfigTags[] = {
     {12, F(eEyeColor.levels), true, true, 1, F(eEyeColor.tmpl), ConfigColours::kSingle, F(eEyeColor.colour)},
     {13, F(eContactLen.level), true, true, 2, F(eContactLen.tmpl), ConfigColours::kSingle, F(eContactLen.colour)},
     {14, F(eCatchLight.level), true, true, 3, F(eCatchLight.tmpl)},
-    {15, F(eEyeLiner.levels), true, true, 5, F(eEyeLiner.upper_tmpl), ConfigColours::kSingle, F(eEyeLiner.colour)},
-    {16, F(eEyeLowerLiner.state), false, true, 6, F(eEyeLowerLiner.lower_tmpl)},
+    {15, F(eEyeLiner.levels), true, true, 5, F(eEyeLiner.upper_tmpl), ConfigColours::kSingle, F(eEyeLiner.colour), 1},
+    {16, F(eEyeLowerLiner.state), false, true, 6, F(eEyeLowerLiner.lower_tmpl), ConfigColours::kNone, {}, 1},
     {17, F(eEyeLash.levels), true, true, 7, F(eEyeLash.upper_tmpl), ConfigColours::kSingle, F(eEyeLash.colour)},
     {18, F(eEyeLowerLash.state), false, true, 8, F(eEyeLowerLash.lower_tmpl)},
     {19, F(eEyeShadow.face_levels), true, true, 9, F(eEyeShadow.tmpl), ConfigColours::kLayers, F(eEyeShadow.colours)},
@@ -91,4 +92,8 @@ inline int MaterialPlanes(uint32_t format) {
   if (format >= 17 && format <= 20) return static_cast<int>(format) - 16;
   return format >= 51 && format <= 53 ? static_cast<int>(format) - 50 : 0;
 }
-inline int64_t MaterialRow(uint32_t format, int64_t width) { return format == 51 ? width * 3 : width; }
+// The least bytes in a row of one plane.
+inline int64_t MaterialRow(const ConfigTag& row, uint32_t format, int plane, int64_t width) {
+  const bool colours = format == 51 || (format > 51 && plane == row.colour_plane);
+  return colours ? width * 3 : width;
+}

@@ -100,7 +100,7 @@ void ApplyEyeShadow(Pass& pass) {
   constexpr int64_t kNoLevels[5] = {};
   const auto& s = pass.settings().eEyeShadow;
   const FaceLevelSet& layers = s.face_levels[pass.face];
-  if (layers.count == 1)
+  if (layers.count <= 1)  // a face without layers has level 0
     LOGGED(EyeShadow_SetLevel(pass.makeup, layers.level[0]));
   else
     LOGGED(EyeShadow_SetLevels(pass.makeup, layers.level, layers.count));
@@ -143,7 +143,7 @@ void ApplyBlush(Pass& pass) {
   const auto& s = pass.settings().eBlush;
   const FaceLevelSet& layers = s.face_levels[pass.face];
   if (s.tmpl != nullptr) LOGGED(Blush_SetTemplate(pass.makeup, s.tmpl));
-  if (layers.count == 1)
+  if (layers.count <= 1)  // a face without layers has level 0
     LOGGED(Blush_SetLevel(pass.makeup, layers.level[0]));
   else
     LOGGED(Blush_SetLevels(pass.makeup, layers.level, layers.count));

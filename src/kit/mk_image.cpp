@@ -22,6 +22,7 @@ struct Format {
   bool pairs() const {
     return planar && ((chroma == 1 && variant == 6) || (chroma == 2 && (variant == 1 || variant == 2)));
   }
+  bool with_alpha() const { return planar && chroma == 3; }  // a plane of three samples a pixel, then alpha
   bool halved() const { return planar && variant == 0 && (chroma == 1 || chroma == 2); }
 };
 
@@ -30,7 +31,9 @@ struct Extent {
   int64_t samples = 0, rows = 0;
 };
 
-int Planes(const Format& format) { return !format.planar ? 1 : format.pairs() ? 2 : std::min(format.samples, 4); }
+int Planes(const Format& format) {
+  return !format.planar ? 1 : format.pairs() || format.with_alpha() ? 2 : std::min(format.samples, 4);
+}
 
 Extent ExtentOf(const Format& format, int plane, int64_t width, int64_t height) {
   if (!format.planar) {
@@ -39,6 +42,7 @@ Extent ExtentOf(const Format& format, int plane, int64_t width, int64_t height) 
     const bool packed = format.chroma == 0 ? format.variant == 1 : format.chroma == 1 && format.variant <= 6;
     return packed && format.variant > 0 ? Extent{2 * width, height} : Extent{};
   }
+  if (format.with_alpha()) return {plane == 0 ? 3 * width : width, height};
   if (plane == 0) return {width, height};
   const int64_t rows = format.chroma == 2 && (format.pairs() || format.halved()) ? height / 2 : height;
   return {format.halved() ? width / 2 : format.pairs() ? width & ~int64_t{1} : width, rows};
@@ -71,13 +75,13 @@ uint8_t Mean(const uint8_t* source, int64_t pitch, int64_t width, int64_t height
   return static_cast<uint8_t>(sum * ((count / 2 + 0x800000) / count) >> 23);
 }
 
-// Every component between four neighbours, in 1/256.
-uint32_t Blend(const uint32_t corner[4], int64_t u, int64_t v) {
+// Every component between four neighbours: u of `wide` to the right and v of `high` down.
+uint32_t Blend(const uint32_t corner[4], int64_t u, int64_t wide, int64_t v, int64_t high) {
   uint32_t value = 0;
   for (int shift = 0; shift < 24; shift += 8) {
     const auto part = [&](int i) { return static_cast<int64_t>(corner[i] >> shift & 0xFF); };
-    const int64_t above = part(0) * (256 - u) + part(1) * u, below = part(2) * (256 - u) + part(3) * u;
-    value |= static_cast<uint32_t>((above * (256 - v) + below * v) >> 16) << shift;
+    const int64_t above = part(0) * (wide - u) + part(1) * u, below = part(2) * (wide - u) + part(3) * u;
+    value |= static_cast<uint32_t>((above * (high - v) + below * v) / (wide * high)) << shift;
   }
   return value;
 }
@@ -93,8 +97,7 @@ void Enlarge(const MkImage& source, MkImage* destination) {
       const int64_t left = x * dw / sw, wide = (x + 1) * dw / sw - left;
       const int64_t top = y * dh / sh, high = (y + 1) * dh / sh - top;
       for (int64_t v = 0; v < high; ++v)
-        for (int64_t u = 0; u < wide; ++u)
-          MK_SetPixel(destination, left + u, top + v, Blend(corner, u * 256 / wide, v * 256 / high));
+        for (int64_t u = 0; u < wide; ++u) MK_SetPixel(destination, left + u, top + v, Blend(corner, u, wide, v, high));
     }
 }
 
@@ -184,6 +187,7 @@ Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_
 
 Result MK_CopyImage(const MkImage* source, MkImage* destination) {
   if (source == destination) return kOk;
+  if (destination->width < source->width || destination->height < source->height) return kErrorOtherWidth;
   return MK_CopyImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
 }
 

@@ -34,7 +34,7 @@ using OwnedMask = kit::Owned<MkMask, MK_AllocMask, MK_FreeMask>;     // (memory,
 MkPlane MK_MaskAsPlane(const MkMask* mask);                          // a view
 void MK_CopyMaskOverlap(const MkMask* source, MkMask* destination);  // where both rectangles meet
 
-// Between pictures of one format.
+// Between pictures of one format; kErrorOtherWidth, with nothing written, into a smaller one.
 Result MK_CopyImage(const MkImage* source, MkImage* destination);
 Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
                         int64_t y, int64_t width, int64_t height);

@@ -24,12 +24,12 @@ MkPoint MiddlePixel(MkPoint a, MkPoint b) {
 // Two curves between the same ends, there and back.
 Result Join(TMemHandle memory, const MkCurve& there, const MkCurve& back, MkPoint (*middle)(MkPoint, MkPoint),
             MkCurve* out) {
-  if (there.size() < 2 || back.size() < 2) return kErrorBadPoints;
-  const int64_t count = there.size() + back.size() - 1;
+  if (there.size() == 0 || back.size() == 0) return kErrorBadPoints;
+  const int64_t between = std::max<int64_t>(back.size() - 2, 0), count = there.size() + between + 1;
   MkCurve joined(memory, count);
   if (!joined) return kErrorNoMemory;
   std::copy(there.begin(), there.end(), joined.begin());
-  std::copy(back.begin() + 1, back.end() - 1, joined.begin() + there.size());
+  if (between > 0) std::copy_n(back.begin() + 1, between, joined.begin() + there.size());
   joined[0] = joined[count - 1] = middle(there[0], back[back.size() - 1]);
   joined[there.size() - 1] = middle(there[there.size() - 1], back[0]);
   *out = std::move(joined);

@@ -78,6 +78,15 @@ TEST(Corvane, BuildsTheMasksOfAFrameOnce) {
   EXPECT_EQ(net.buffer, stage.context->net_mask.data);
 }
 
+// Makeup takes its face mask from there, on video too, where no network runs.
+TEST(Corvane, TheNetworksMaskIsNeverEmpty) {
+  Stage stage(OneFace(), BK_FMT_NV21, 0x110010);
+  ASSERT_EQ(stage.Prepare(), 0);
+  const CorvaneContext& context = *stage.context;
+  EXPECT_GT(ValueAt(context.net_mask, stage, 0, 118, context.work_scale), 200);
+  EXPECT_LT(context.net_mask.data[0], 50);
+}
+
 TEST(Corvane, NeedsFacesUnlessTheModeSaysOtherwise) {
   DrawnPicture empty(320, 240);
   Stage strict(empty, BK_FMT_NV21, 0), faceless(empty, BK_FMT_NV21, 0x10);

@@ -115,6 +115,11 @@ TEST(Configuration, DamageIsRefused) {
       {"no width", Words({12, 1, 70, 0, 1, 17, 0, 2, 4, 0, 0, 0}), kErrorBadConfigEntry},
       {"a pitch below the row", Words({12, 1, 70, 0, 1, 17, 5, 1, 4, 0, 0}), kErrorBadConfigEntry},
       {"a negative pitch", Words({12, 1, 70, 0, 1, 17, 5, 1, 0x80000000, 0, 0}), kErrorBadConfigEntry},
+      {"a lens whose colours have one byte a pixel", Words({13, 1, 70, 0, 1, 52, 1, 1, 1, 0, 1, 0, 0, 0}),
+       kErrorBadConfigEntry},
+      {"a liner whose colours have one byte a pixel", Words({15, 1, 70, 0, 1, 52, 1, 1, 1, 0, 1, 0, 0, 0}),
+       kErrorBadConfigEntry},
+      {"a liner with its alpha first", Words({15, 1, 70, 0, 1, 52, 4, 1, 4, 0, 12, 0, 0, 0, 0}), 0},
       {"a picture of 2^62 bytes", Words({12, 1, 70, 0, 1, 17, 1, 0x7FFFFFFF, 0x7FFFFFFF, 0, 0}), kErrorBadConfigEntry},
   };
   const Engine engine = MakeEngine();

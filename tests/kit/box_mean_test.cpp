@@ -202,6 +202,19 @@ TEST(KitBoxMean, OnlyInsideTheMasksRectangle) {
   EXPECT_GT(changed, 250);
 }
 
+TEST(KitBoxMean, FadesOutsideThePlane) {
+  Bytes flat(9, 7), out(9, 7);
+  flat.Fill([](int64_t, int64_t) { return 90; });
+  const BK_Plane from = flat.Plane();
+  BK_Plane to = out.Plane();
+  ASSERT_EQ(MK_BoxMeanPlane(nullptr, &from, &to, 3), kOk);
+  EXPECT_EQ(out.At(4, 3), 89);
+  EXPECT_EQ(out.At(4, 0), 59);
+  EXPECT_EQ(out.At(8, 6), 39);
+  ASSERT_EQ(MK_BoxMeanPlane(nullptr, &from, &to, 4), kOk);
+  EXPECT_EQ(out.At(4, 3), 90);
+}
+
 TEST(KitBoxMean, IntegralImage) {
   Bytes in(5, 4);
   uint32_t sums[5 * 6], squares[5 * 6];

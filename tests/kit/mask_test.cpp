@@ -4,6 +4,7 @@
 #include <queue>
 #include <vector>
 
+#include "kit/fill.h"
 #include "kit/support.h"
 
 using namespace kit_test;
@@ -158,6 +159,21 @@ VECTOR_TEST(KitMask, SquaresAndCrosses) {
     check("dilated", [size](BK_Plane* from, BK_Plane* to) { return BK_DilateSquare(nullptr, from, to, size); });
     expected.Fill(filtered(smaller, false, radius));
     check("eroded", [size](BK_Plane* from, BK_Plane* to) { return BK_ErodeSquare(nullptr, from, to, size); });
+    const auto to_border = [&](auto choose) {
+      return [&, choose](int64_t x, int64_t y) {
+        uint8_t value = in.At(x, y);
+        for (int64_t j = std::max<int64_t>(y - radius, 0); j <= std::min(y + radius, height - 1); ++j)
+          for (int64_t i = std::max<int64_t>(x - radius, 0); i <= std::min(x + radius, width - 1); ++i)
+            value = choose(value, in.At(i, j));
+        return value;
+      };
+    };
+    expected.Fill(to_border(larger));
+    check("dilated to the border",
+          [size](BK_Plane* from, BK_Plane* to) { return BK_DilateSquare(nullptr, from, to, size, true); });
+    expected.Fill(to_border(smaller));
+    check("eroded to the border",
+          [size](BK_Plane* from, BK_Plane* to) { return BK_ErodeSquare(nullptr, from, to, size, true); });
     expected.Fill(filtered(larger, true, radius));
     out.Fill([&](int64_t x, int64_t y) {  // the border keeps what the destination holds
       const bool inside = x >= radius && y >= radius && x < width - radius && y < height - radius;

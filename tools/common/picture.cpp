@@ -100,13 +100,23 @@ std::string ReadJpeg(FILE* file, Picture* picture) {
   return "";
 }
 
-std::string ReadPng(FILE* file, Picture* picture) {
+std::string ReadPng(FILE* file, Picture* picture, std::vector<uint8_t>* alpha) {
   png_image image{};
   image.version = PNG_IMAGE_VERSION;
   if (!png_image_begin_read_from_stdio(&image, file)) return image.message;
   std::string problem;
   if (int64_t{image.width} * image.height > kMostPixels) {
     problem = "more than 200 million pixels";
+  } else if (alpha != nullptr && (image.format & PNG_FORMAT_FLAG_ALPHA) != 0) {
+    image.format = PNG_FORMAT_BGRA;
+    *picture = Picture(static_cast<int>(image.width), static_cast<int>(image.height));
+    std::vector<uint8_t> pixels(picture->bgr.size() / 3 * 4);
+    if (!png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr)) problem = image.message;
+    alpha->resize(pixels.size() / 4);
+    for (size_t i = 0; i < alpha->size(); ++i) {
+      std::copy_n(&pixels[4 * i], 3, &picture->bgr[3 * i]);
+      (*alpha)[i] = pixels[4 * i + 3];
+    }
   } else {
     image.format = PNG_FORMAT_BGR;
     *picture = Picture(static_cast<int>(image.width), static_cast<int>(image.height));
@@ -164,7 +174,7 @@ Picture::Picture(int w, int h, uint32_t rgb) : width(w), height(h), bgr(static_c
     for (int c = 0; c < 3; ++c) bgr[i + c] = static_cast<uint8_t>(rgb >> 8 * c);
 }
 
-std::string ReadPicture(const std::string& path, Picture* picture) {
+std::string ReadPicture(const std::string& path, Picture* picture, std::vector<uint8_t>* alpha) {
   File file(std::fopen(path.c_str(), "rb"), std::fclose);
   if (!file) return path + ": " + std::strerror(errno);
   uint8_t start[2] = {};
@@ -172,7 +182,7 @@ std::string ReadPicture(const std::string& path, Picture* picture) {
   std::rewind(file.get());
   std::string problem = "neither a JPEG nor a PNG";
   if (start[0] == 0xFF && start[1] == 0xD8) problem = ReadJpeg(file.get(), picture);
-  if (start[0] == 0x89 && start[1] == 'P') problem = ReadPng(file.get(), picture);
+  if (start[0] == 0x89 && start[1] == 'P') problem = ReadPng(file.get(), picture, alpha);
   return problem.empty() ? "" : path + ": " + problem;
 }
 

@@ -19,7 +19,8 @@ struct Picture {
 
 // Both return an empty string, or one line that says what is wrong. The suffix chooses PNG or JPEG when writing; when
 // reading, the content does. Pictures of more than 200 million pixels are refused. A JPEG's turning mark is followed.
-std::string ReadPicture(const std::string& path, Picture* picture);
+// `alpha` gets a byte a pixel from a PNG that has it, and the colours stay as they are; else they lie on white.
+std::string ReadPicture(const std::string& path, Picture* picture, std::vector<uint8_t>* alpha = nullptr);
 std::string WritePicture(const std::string& path, const Picture& picture);
 
 Picture Enlarge(const Picture& picture, int factor);                        // bilinear; stands for a camera still

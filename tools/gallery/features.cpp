@@ -26,8 +26,9 @@ std::string Lower(std::string text) {
 }
 
 bool IsLevel(const FieldRow& row) {
-  constexpr const char* kValues[] = {"level", "levels", "levels2", "levels3",       "levels4", "face_levels",
-                                     "value", "tone_a", "tone_b",  "tone_strength", "auto_a",  "auto_b"};
+  constexpr const char* kValues[] = {"level",       "levels", "levels2", "levels3",       "levels4", "face_levels",
+                                     "value",       "tone_a", "tone_b",  "tone_strength", "auto_a",  "auto_b",
+                                     "extra_level", "tone_e", "auto_c",  "tone_split"};
   return std::any_of(std::begin(kValues), std::end(kValues),
                      [&](const char* v) { return std::strcmp(v, row.name) == 0; });
 }

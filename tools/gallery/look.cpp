@@ -34,11 +34,21 @@ std::vector<int> Numbers(const std::string& text, int base) {
   return numbers;
 }
 
-// A grey picture becomes one plane of the same strength everywhere it is white; a coloured one stays in colour.
-std::string ReadMaterial(const std::string& path, ConfigWriter::Material* material) {
+// A grey picture becomes one plane of the same strength everywhere it is white; a coloured one stays in colour. With
+// alpha there are two planes in the feature's order: colours and alpha, or what alpha leaves free and colours.
+std::string ReadMaterial(const std::string& path, int colour_plane, ConfigWriter::Material* material) {
   Picture picture;
-  std::string problem = ReadPicture(path, &picture);
+  std::vector<uint8_t> alpha;
+  std::string problem = ReadPicture(path, &picture, &alpha);
   if (!problem.empty()) return problem;
+  if (!alpha.empty()) {
+    *material = {52, picture.width, picture.height, {}, std::move(material->points)};
+    if (colour_plane == 1)
+      for (uint8_t& value : alpha) value = static_cast<uint8_t>(255 - value);
+    material->planes = {std::move(picture.bgr), std::move(alpha)};
+    if (colour_plane == 1) std::swap(material->planes[0], material->planes[1]);
+    return "";
+  }
   bool grey = true;
   for (size_t i = 0; i < picture.bgr.size(); i += 3)
     grey &= picture.bgr[i] == picture.bgr[i + 1] && picture.bgr[i] == picture.bgr[i + 2];
@@ -65,7 +75,7 @@ std::string Set(const std::string& key, const std::string& value, Entry* entry) 
   } else if (key == "name") {
     entry->name = value;
   } else if (key == "material") {
-    return ReadMaterial(value, &entry->material);
+    return ReadMaterial(value, entry->tag->colour_plane, &entry->material);
   } else {
     return key + ": not level, colour, material, points or name";
   }

@@ -151,6 +151,41 @@ void ShowCuts(const Task& task, const Region& face, Sheet* sheet) {
   sheet->Row(std::move(tiles));
 }
 
+// What makeup draws through.
+void ShowMakeupRegions(const Task& task, const Region& face, Sheet* sheet) {
+  const OwnedMakeup makeup;
+  const OwnedImage frame = FrameOf(task.photo.bgr, task.photo.width, task.photo.height);
+  ImageDesc image = {};
+  image.format = 803;
+  image.width = frame->width;
+  image.height = frame->height;
+  std::copy_n(frame->plane, 4, image.plane);
+  std::copy_n(frame->pitch, 4, image.pitch);
+  Result known = MK_SetImage(makeup.get(), &image);
+  if (known == kOk) known = MK_SetFaceLandmarks(makeup.get(), task.faces[0].points, 122);
+  MkMask eyes[2] = {}, mouth = {}, opening = {}, lips = {};
+  const struct {
+    const char* name;
+    std::vector<const MkMask*> masks;
+    Result result;
+  } rows[] = {{"eyes", {&eyes[0], &eyes[1]}, MK_GetEyeMasks(makeup.get(), &eyes[0], &eyes[1])},
+              {"whole mouth", {&mouth}, MK_GetMouthMask(makeup.get(), &mouth)},
+              {"inner mouth", {&opening}, MK_GetMouthInnerMask(makeup.get(), &opening)},
+              {"lips", {&lips}, MK_GetLipMask(makeup.get(), &lips)}};
+  std::vector<Tile> tiles;
+  for (const auto& row : rows) {
+    Picture overlay = task.photo;
+    for (const MkMask* mask : row.masks) {
+      if (mask->data == nullptr) continue;
+      BK_Plane plane = MK_MaskAsPlane(mask);
+      plane.rect = mask->rect;
+      overlay = Overlay(overlay, plane, 1, true);
+    }
+    tiles.push_back({Cut(overlay, face, 560), Label(row.name, known != kOk ? known : row.result)});
+  }
+  sheet->Row(std::move(tiles));
+}
+
 // Two drawn faces, one of them small.
 Task Drawn(const Task& task) {
   DrawnPicture drawn(1536, 1024);
@@ -179,6 +214,10 @@ int RunMasks(const Task& asked) {
   Sheet sheet;
   sheet.Heading(task.name);
   ShowProducers(task, &sheet);
-  if (!task.faces.empty()) ShowCuts(task, RegionsOf(task.photo, task.faces[0])[0], &sheet);
+  if (!task.faces.empty()) {
+    const Region face = RegionsOf(task.photo, task.faces[0])[0];
+    ShowCuts(task, face, &sheet);
+    ShowMakeupRegions(task, face, &sheet);
+  }
   return sheet.Write(task.out);
 }

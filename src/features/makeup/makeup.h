@@ -1,7 +1,7 @@
 // The makeup that a person sees on skin and lips: lipstick, lip beauty, eye shadow and blush. Each feature has its
 // setters and a process call, which work on the context of one face (makeup/makeup.h).
 //
-// Not there yet: every call answers kErrorNotThere.
+// Not there yet: eye shadow and blush answer kErrorNotThere.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,8 @@
 #include "makeup/makeup.h"
 #include "platform/result.h"
 
-// Lips.
+// Lips. Lipstick draws its light (level 2, 0 to 100) and then its colour (level, 0 to 100); `value` draws nothing. Lip
+// beauty fills up the lips' own red (level, 0 to 100) and their saturation (second level, negative: less of it).
 const VersionInfo* Lip_GetLipstickVersion();
 const VersionInfo* Lip_GetLipBeautyVersion();
 Result Lip_SetModeFlag(MakeupContext* context, int64_t flag);  // 0 or 0x80
