@@ -9,6 +9,7 @@
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
+#include "tools/common/makeup.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ struct Still {
     std::copy_n(drawn.rects[0].data(), 4, rect);
     Corvane_Init(nullptr, kCorvaneFaceless, &context);
     Set();
-    Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+    Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr);
     mask = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
     refined = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
   }
@@ -38,13 +39,14 @@ struct Still {
   OwnedImage frame;
   std::array<float, 2> points[122];
   int32_t rect[4];
+  OwnedMakeup makeup;
   CorvaneContext* context = nullptr;
   OwnedPlane mask, refined;
 };
 
 void Prepare(Still* still) {
   still->Set();
-  Corvane_PrepareMasks(still->context, nullptr, nullptr, nullptr, nullptr);
+  Corvane_PrepareMasks(still->context, still->makeup.get(), nullptr, nullptr, nullptr);
   const BK_Plane& skin = still->context->skin_mask;
   BK_RefineSkinMask(nullptr, still->frame.get(), &skin, still->refined.get(), (skin.width + skin.height) / 80);
 }

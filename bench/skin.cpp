@@ -12,6 +12,7 @@
 #include "features/skin/tone/still_tone.h"
 #include "kit/mask.h"
 #include "measure.h"
+#include "tools/common/makeup.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ struct Photo {
     Corvane_Init(nullptr, 0x100010, &context);
     const CorvaneFaceInput faces = {};
     Corvane_SetInput(context, &image, &faces, nullptr);
-    Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+    Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr);
     BK_PlaneFill(&context->skin_mask, 255);
     BK_PlaneFill(&context->copy_mask, 255);
   }
@@ -50,6 +51,7 @@ struct Photo {
   OwnedImage pixels;
   cv::Mat luma;
   EngineImage image = {};
+  OwnedMakeup makeup;
   CorvaneContext* context = nullptr;
 };
 
@@ -94,7 +96,6 @@ int main(int argc, char** argv) {
   state.skin = OwnedPlane(nullptr, 2000, 1500);
   BK_PlaneFill(state.weight.get(), 200);
   BK_PlaneFill(state.skin.get(), 200);
-  for (int i = 0; i < 256; ++i) state.luma_table[i] = static_cast<uint8_t>(i);
   state.brightness = 20;
   state.fairness = 50;
   state.rosiness = 30;

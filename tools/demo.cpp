@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "belvista/belvista.h"
+#include "tools/common/model.h"
 #include "tools/common/picture.h"
 
 int main(int argc, char** argv) {
@@ -28,6 +29,10 @@ int main(int argc, char** argv) {
   if (result != 0) {
     std::fprintf(stderr, "the library does not start: result %d\n", result);
     return 1;
+  }
+  if (const std::vector<uint8_t> model = ReadModel(); !model.empty()) {
+    beauty->SetModel(model.data(), static_cast<int32_t>(model.size()), 0);
+    beauty->SetFeatureLevel(FEATURE_WHOLE_PORTRAIT, 1);
   }
   ImageDesc picture{};
   picture.format = BELVISTA_BGR888;

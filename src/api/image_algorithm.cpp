@@ -4,6 +4,7 @@
 
 #include "api/presets.h"
 #include "engine/log.h"
+#include "engine/model_buffer.h"
 #include "nn/gpu/picture_net.h"
 #include "platform/result.h"
 
@@ -89,7 +90,7 @@ int32_t Belvista_Image_Algorithm_Imp::SetReserved(int64_t value) {
 
 // Each plane only when it lies inside the model buffer.
 void Belvista_Image_Algorithm_Imp::PointAtGlossPlanes() {
-  constexpr int64_t kFirst = 58494092, kPlane = int64_t{2448} * 3264;
+  constexpr int64_t kFirst = kModelWeightBytes, kPlane = kModelPlaneBytes;
   gloss_work_ = {};
   for (int i = 0; i < 3; ++i)
     if (kFirst + (i + 1) * kPlane <= model_.size()) gloss_work_.image.plane[i] = model_.get() + kFirst + i * kPlane;

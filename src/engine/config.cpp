@@ -4,50 +4,25 @@
 #include <cstring>
 
 #include "engine/config_tags.h"
+#include "platform/byte_reader.h"
 
 namespace {
 
 constexpr Result kBadArgument = -4;
 
-// Reads forward and never past the end; after a refusal everything reads as 0.
-class Reader {
+class Reader : public ByteReader {
  public:
-  Reader(const uint8_t* at, int64_t size) : at_(at), end_(at + size) {}
+  using ByteReader::ByteReader;
 
-  bool ok() const { return ok_; }
-  int64_t left() const { return end_ - at_; }
-  const uint8_t* Bytes(int64_t count) {
-    if (!ok_ || count < 0 || count > left()) {
-      ok_ = false;
-      return nullptr;
-    }
-    const uint8_t* start = at_;
-    at_ += count;
-    return start;
-  }
-  // The same, but steps over whole words only.
+  // Bytes, but steps over whole words only.
   const uint8_t* Words(int64_t count) {
     if (count > left()) return Bytes(count);
     return Bytes(count & ~int64_t{3});
   }
-  uint32_t Word() {
-    uint32_t word = 0;
-    if (const uint8_t* from = Bytes(4)) std::memcpy(&word, from, 4);
-    return word;
-  }
   // The zeros that fill up the last word may be missing at the buffer's end.
   void Pad(int64_t count) {
-    if (ok_) at_ += std::min(left(), -count & 3);
+    if (ok()) Bytes(std::min(left(), -count & 3));
   }
-  uint32_t Peek() const {
-    uint32_t word = 0;
-    if (ok_ && left() >= 4) std::memcpy(&word, at_, 4);
-    return word;
-  }
-
- private:
-  const uint8_t *at_, *end_;
-  bool ok_ = true;
 };
 
 // A material while it is read; frees what it holds unless it is taken over.

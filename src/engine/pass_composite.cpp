@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "engine/model_buffer.h"
 #include "engine/pass.h"
 #include "features/eyes/eyes.h"
 #include "features/skin/blemish/deblemish.h"
@@ -17,7 +18,6 @@ namespace engine {
 void BeginSkin(Pass& pass) { LOGGED(Corvane_SetGlobalParam(pass.engine.corvane, pass.engine.option)); }
 
 void RetouchPortrait(Pass& pass) {
-  constexpr int64_t kWeights = 58494092;  // bytes of the model buffer that belong to this feature
   EngineContext& engine = pass.engine;
   const EngineImage& seen = engine.skin_mask_view;
   if (pass.video || engine.model_buffer == nullptr || seen.buffer == nullptr) {
@@ -43,7 +43,7 @@ void RetouchPortrait(Pass& pass) {
   const std::unique_ptr<Dulcamar_Handle, decltype(&Dulcamar_Destroy)> owner(handle, Dulcamar_Destroy);
   LOGGED(Dulcamar_SetLevel(handle, pass.settings().eBelvista.level));
   LOGGED(Dulcamar_Process(handle, &pass.source, &mask, nullptr, engine.face_count, landmarks, eyes, &pass.destination,
-                          engine.model_buffer, std::min(engine.model_size, kWeights)));
+                          engine.model_buffer, std::min(engine.model_size, kModelWeightBytes)));
 }
 
 void RemoveBlemishes(Pass& pass) {

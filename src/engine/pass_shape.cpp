@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "engine/model_buffer.h"
 #include "engine/pass.h"
 #include "engine/reshape_names.h"
 #include "face/landmarks.h"
@@ -106,9 +107,9 @@ void ApplyGloss(Pass& pass) {
   EngineContext& engine = pass.engine;
   if (GlossTemplate* work = pass.settings().eSkinGloss.work_image; work != nullptr) {
     work->image.format = 0x13;  // three grey planes
-    work->image.width = 2448;
-    work->image.height = 3264;
-    std::fill_n(work->image.pitch, 3, 2448);
+    work->image.width = kModelPlaneWidth;
+    work->image.height = kModelPlaneHeight;
+    std::fill_n(work->image.pitch, kModelPlanes, kModelPlaneWidth);
   }
   SkinGlossContext* gloss = engine.skin_gloss;
   if (!pass.video) LOGGED(SkinGloss_Create(engine.mem_mgr, &gloss));

@@ -126,7 +126,7 @@ Result PrepareCorvane(EngineContext* engine, const EngineImage& image) {
     rects[i][0] = rect.left, rects[i][1] = rect.top, rects[i][2] = rect.right, rects[i][3] = rect.bottom;
   }
   const CorvaneFaceInput input = {rects,  engine->face_roll, engine->face_valid, landmarks, eyes, engine->face_count,
-                                  nullptr};
+                                  engine->shared_makeup};
   if (result == kOk) result = LOGGED(Corvane_SetInput(engine->corvane, &image, &input, engine->model_buffer));
   if (result != kOk) {
     Corvane_Uninit(engine->corvane);
@@ -153,9 +153,13 @@ Result SetMouth(MakeupContext* makeup, const EngineLandmarks& face) {
   return MK_SetMouthPoints(makeup, &outline, &opening, 4);
 }
 
-void PrepareMakeup(EngineContext* engine, const ImageDesc& image) {
+// What draws the regions of every face for the composite context.
+void PrepareSharedMakeup(EngineContext* engine) {
   if (engine->shared_makeup == nullptr) LOGGED(MK_Create(engine->mem_mgr, &engine->shared_makeup));
   LoadDefaultPack(*engine, engine->shared_makeup);
+}
+
+void PrepareMakeup(EngineContext* engine, const ImageDesc& image) {
   if (engine->face_count == 0) DropFaceMakeup(engine);
   const ImageDesc makeup_image = Nimbrel_ToMakeupImage(&image);
   for (int64_t i = 0; i < engine->face_count; ++i) {
@@ -202,6 +206,7 @@ Result Prepare(EngineContext* engine, const ImageDesc& image, const LandmarkSet*
 
   engine->skin_mask_view = {};
   const EngineImage view = Nimbrel_ConvertImage(&image);
+  PrepareSharedMakeup(engine);
   if (PrepareCorvane(engine, view) == kErrorNoMemory) return kErrorNoMemory;
   PrepareMakeup(engine, image);
   if ((flags & kFrameVideo) != 0 && engine->skin_gloss == nullptr)

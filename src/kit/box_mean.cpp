@@ -224,6 +224,35 @@ Result BK_BoxMeanClipped(TMemHandle memory, const uint8_t* source, int64_t sourc
   return kOk;
 }
 
+Result MK_BoxMeanPlane(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t side) {
+  const int64_t width = source->width, height = source->height;
+  if (side < 1 || side > width || side > height) return kOk;
+  const BoxWindow window = {side / 2, side - 1 - side / 2};
+  using Sums = BoxSums<BoxSamples<uint8_t>>;
+  MemBlock<uint8_t> work(memory, Sums::WorkBytes(width, window));
+  OwnedPlane copy;
+  if (source->data == destination->data) {
+    copy = OwnedPlane(memory, width, height);
+    if (!copy) return kErrorNoMemory;
+    BK_CopyRows(copy->data, copy->pitch, source->data, source->pitch, width, height);
+    source = copy.get();
+  }
+  if (!work) return kErrorNoMemory;
+  constexpr int kShift = 23;
+  const auto area = static_cast<uint64_t>(side * side), factor = (uint64_t{1} << kShift) / area;
+  const int shift = std::has_single_bit(area) ? std::countr_zero(area) : -1;
+  Sums sums({source->data, source->pitch}, width, height, window, BoxEdge::kClip, work.get());
+  for (int64_t y = 0; y < height; ++y) {
+    const uint32_t* row = sums.Row(y);
+    uint8_t* out = destination->data + y * destination->pitch;
+    if (shift >= 0)
+      for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>(row[x] >> shift);
+    else
+      for (int64_t x = 0; x < width; ++x) out[x] = static_cast<uint8_t>(row[x] * factor >> kShift);
+  }
+  return kOk;
+}
+
 Result BK_SmoothMaskRect(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t side) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   if (source != destination) TRY(BK_PlaneCopy(source, destination));

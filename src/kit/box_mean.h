@@ -3,6 +3,7 @@
 //   BK_BoxMeanParallel, BK_BoxMeanBuffer   rounded
 //   BK_BoxMean8, BK_BoxMeanPaddedParallel  truncated, and one less on flat areas but for a stripe's first row
 //   BK_BoxMeanClipped, BK_SmoothMaskRect   rounded; take the window's side, not its radius
+//   MK_BoxMeanPlane                        truncated; outside the plane lies 0, so edges fade
 //   BK_BoxMean32                           signed, truncated toward zero
 // Source and destination may be the same pixels. Windows larger than the picture: 0, nothing done.
 #pragma once
@@ -30,6 +31,10 @@ Result BK_BoxMeanClipped(TMemHandle memory, const uint8_t* source, int64_t sourc
                          uint32_t height, uint32_t side);
 // BK_BoxMeanClipped inside the mask's rectangle, which grows by half a window first.
 Result BK_SmoothMaskRect(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t side);
+
+// Pixel (x, y) becomes the mean from (x - side / 2, y - side / 2) on. One less on flat areas, unless the side is a power
+// of two. Both planes have one size.
+Result MK_BoxMeanPlane(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t side);
 
 // Dense rows. A window's sum must fit into 32 bits.
 Result BK_BoxMean32(TMemHandle memory, const int32_t* source, int32_t width, int32_t height, int32_t* destination,

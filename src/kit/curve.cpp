@@ -5,19 +5,14 @@
 #include <cstdlib>
 
 #include "kit/fast_math.h"
+#include "kit/spline.h"
 #include "platform/saturate.h"
 
 namespace {
 
 constexpr float kNothing = 1e-6f;
 
-struct Vector {
-  float x, y;
-};
-Vector operator+(Vector a, Vector b) { return {a.x + b.x, a.y + b.y}; }
-Vector operator-(Vector a, Vector b) { return {a.x - b.x, a.y - b.y}; }
-Vector operator*(float s, Vector a) { return {s * a.x, s * a.y}; }
-Vector operator/(Vector a, float s) { return {a.x / s, a.y / s}; }
+using Vector = kit::FloatPoint;
 float Length(Vector a) { return BK_FastSqrt(a.x * a.x + a.y * a.y); }
 Vector ToVector(BK_Point p) { return {static_cast<float>(p.x), static_cast<float>(p.y)}; }
 
@@ -73,71 +68,57 @@ Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, cons
   return kOk;
 }
 
-namespace {
+namespace kit {
 
-// A cubic spline: each segment starts at a point with a tangent, and its parameter runs from 0 to 1.
-class Spline {
- public:
-  Spline(TMemHandle memory, int64_t n) : memory_(memory), n_(n), room_(MemBlock<float>::Zeroed(memory, 8 * n)) {}
-
-  // The tangents follow from a smooth passage at the inner points.
-  Result Fit(const BK_Point* points) {
-    if (!room_) return kErrorNoMemory;
-    float *lower = Array(5), *diagonal = Array(6), *upper = Array(7), *ratio = Ratio();
-    for (int64_t i = 0; i < n_ - 1; ++i) {
-      const Vector chord = ToVector(points[i + 1]) - ToVector(points[i]);
-      Chord(0)[i] = chord.x;
-      Chord(1)[i] = chord.y;
-    }
-    const auto length = [this](int64_t i) { return Length({Chord(0)[i], Chord(1)[i]}); };
-    for (int64_t i = 1; i < n_ - 1; ++i) ratio[i - 1] = length(i) < kNothing ? 0 : length(i - 1) / length(i);
-    ratio[n_ - 2] = 1;
-    diagonal[0] = 2;
-    upper[0] = ratio[0];
-    for (int64_t i = 1; i < n_; ++i) lower[i] = 1;
-    for (int64_t i = 1; i < n_ - 1; ++i) {
-      diagonal[i] = 2 * ratio[i - 1] * (ratio[i - 1] + 1);
-      upper[i] = ratio[i - 1] * ratio[i - 1] * ratio[i];
-    }
-    diagonal[n_ - 1] = 2 * ratio[n_ - 2];
-    const BK_Tridiagonal matrix = {lower, diagonal, upper};
-    for (int axis = 0; axis < 2; ++axis) {
-      const float* chord = Chord(axis);
-      float* tangent = Tangent(axis);
-      tangent[0] = 3 * chord[0];
-      for (int64_t i = 1; i < n_ - 1; ++i) tangent[i] = 3 * (chord[i - 1] + ratio[i - 1] * ratio[i - 1] * chord[i]);
-      tangent[n_ - 1] = 3 * chord[n_ - 2];
-      TRY(BK_SolveTridiagonal(memory_, tangent, n_, &matrix));
-    }
-    return 0;
+// In `room_`, n floats each: chords x and y, tangents x and y, ratios, and three bands of the system.
+Result Spline::Fit(const FloatPoint* points) {
+  if (!room_) return kErrorNoMemory;
+  float *lower = Array(5), *diagonal = Array(6), *upper = Array(7), *ratio = Ratio();
+  for (int64_t i = 0; i < n_ - 1; ++i) {
+    const FloatPoint chord = points[i + 1] - points[i];
+    Chord(0)[i] = chord.x;
+    Chord(1)[i] = chord.y;
   }
-
-  // On segment i, which begins at `start`.
-  Vector At(int64_t i, Vector start, float t) const {
-    const Vector chord = {Chord(0)[i], Chord(1)[i]}, leave = {Tangent(0)[i], Tangent(1)[i]},
-                 arrive = Ratio()[i] * Vector{Tangent(0)[i + 1], Tangent(1)[i + 1]};
-    return start + t * t * (3 - 2 * t) * chord + t * (t - 1) * (t - 1) * leave + t * t * (t - 1) * arrive;
+  const auto length = [this](int64_t i) { return Length({Chord(0)[i], Chord(1)[i]}); };
+  for (int64_t i = 1; i < n_ - 1; ++i) ratio[i - 1] = length(i) < kNothing ? 0 : length(i - 1) / length(i);
+  ratio[n_ - 2] = 1;
+  diagonal[0] = 2;
+  upper[0] = ratio[0];
+  for (int64_t i = 1; i < n_; ++i) lower[i] = 1;
+  for (int64_t i = 1; i < n_ - 1; ++i) {
+    diagonal[i] = 2 * ratio[i - 1] * (ratio[i - 1] + 1);
+    upper[i] = ratio[i - 1] * ratio[i - 1] * ratio[i];
   }
+  diagonal[n_ - 1] = 2 * ratio[n_ - 2];
+  const BK_Tridiagonal matrix = {lower, diagonal, upper};
+  for (int axis = 0; axis < 2; ++axis) {
+    const float* chord = Chord(axis);
+    float* tangent = Tangent(axis);
+    tangent[0] = 3 * chord[0];
+    for (int64_t i = 1; i < n_ - 1; ++i) tangent[i] = 3 * (chord[i - 1] + ratio[i - 1] * ratio[i - 1] * chord[i]);
+    tangent[n_ - 1] = 3 * chord[n_ - 2];
+    TRY(BK_SolveTridiagonal(memory_, tangent, n_, &matrix));
+  }
+  return kOk;
+}
 
- private:
-  float* Array(int64_t i) const { return room_.get() + i * n_; }
-  float* Chord(int axis) const { return Array(axis); }
-  float* Tangent(int axis) const { return Array(2 + axis); }
-  float* Ratio() const { return Array(4); }  // each chord's length in relation to the next one's
+FloatPoint Spline::At(int64_t i, FloatPoint start, float t) const {
+  const FloatPoint chord = {Chord(0)[i], Chord(1)[i]}, leave = {Tangent(0)[i], Tangent(1)[i]},
+                   arrive = Ratio()[i] * FloatPoint{Tangent(0)[i + 1], Tangent(1)[i + 1]};
+  return start + t * t * (3 - 2 * t) * chord + t * (t - 1) * (t - 1) * leave + t * t * (t - 1) * arrive;
+}
 
-  TMemHandle memory_;
-  int64_t n_;
-  MemBlock<float> room_;
-};
-
-}  // namespace
+}  // namespace kit
 
 Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out,
                             int64_t scale) {
   if (points == nullptr || out == nullptr || count < 2) return kErrorInvalidArgument;
   *out = {};
-  Spline spline(memory, count);
-  TRY(spline.Fit(points));
+  MemBlock<Vector> exact(memory, count);
+  if (!exact) return kErrorNoMemory;
+  std::transform(points, points + count, exact.begin(), ToVector);
+  kit::Spline spline(memory, count);
+  TRY(spline.Fit(exact.get()));
   const auto steps_of = [points](int64_t i) { return std::max<int64_t>(Steps(points[i], points[i + 1]) / 4, 1); };
   int64_t total = 0;
   for (int64_t i = 0; i < count - 1; ++i) total += steps_of(i) + 1;

@@ -74,12 +74,33 @@ class RowChooser {
   const uint8_t* next_ = nullptr;  // the choice over the next block's rows so far
 };
 
-Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, ChooseRow choose) {
+// Every window whole: outside the plane lies `neutral`, which no choice takes.
+Result ChooseToBorder(TMemHandle memory, const BK_Plane& source, BK_Plane* destination, int64_t radius,
+                      ChooseRow choose, uint8_t neutral) {
+  const int64_t width = source.width, height = source.height;
+  radius = std::min(radius, std::max(width, height));
+  OwnedPlane wide(memory, width + 2 * radius, height + 2 * radius);
+  if (!wide) return kErrorNoMemory;
+  BK_PlaneFill(wide.get(), neutral);
+  BK_CopyRows(wide->data + radius * wide->pitch + radius, wide->pitch, source.data, source.pitch, width, height);
+  const int64_t side = 2 * radius + 1;
+  RowChooser windows(memory, *wide, side, choose);
+  if (!windows) return kErrorNoMemory;
+  for (int64_t y = 0; y < height; ++y)
+    ChooseAlongRow(windows.Window(y), destination->data + y * destination->pitch, width, side, choose);
+  destination->rect = source.rect;
+  return kOk;
+}
+
+Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, bool to_border,
+                    ChooseRow choose, uint8_t neutral) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t radius = size / 2, side = 2 * radius + 1;
   const int64_t width = source->width, height = source->height;
   if (width != destination->width || height != destination->height) return kErrorOtherWidth;
-  if (radius < 1 || side > width || side > height) return BK_PlaneCopy(source, destination);
+  if (radius < 1 || width < 1 || height < 1) return BK_PlaneCopy(source, destination);
+  if (to_border) return ChooseToBorder(memory, *source, destination, radius, choose, neutral);
+  if (side > width || side > height) return BK_PlaneCopy(source, destination);
   OwnedPlane copy;
   if (!KeepApart(memory, &source, *destination, &copy)) return kErrorNoMemory;
   RowChooser windows(memory, *source, side, choose);
@@ -101,12 +122,12 @@ Result ChooseSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destina
 
 }  // namespace
 
-Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
-  return ChooseSquare(memory, source, destination, size, kit::LargestOfRows);
+Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, bool to_border) {
+  return ChooseSquare(memory, source, destination, size, to_border, kit::LargestOfRows, 0);
 }
 
-Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size) {
-  return ChooseSquare(memory, source, destination, size, kit::SmallestOfRows);
+Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size, bool to_border) {
+  return ChooseSquare(memory, source, destination, size, to_border, kit::SmallestOfRows, 255);
 }
 
 Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius) {

@@ -1,4 +1,6 @@
 // Filling regions and polygons of a mask.
+#include "kit/fill.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -14,16 +16,36 @@ namespace {
 struct Flood {
   uint8_t* origin;
   int64_t pitch, width, height;
-  uint8_t match, value;
+  kit::ValueSet region;  // without `value`
+  uint8_t value;
   uint64_t* stack;
   int64_t capacity;
+  MemBlock<uint64_t>* grown = nullptr;  // owns a stack that may grow
+  TMemHandle memory = nullptr;
+  bool complete = true;  // no span was lost for want of room
   int64_t used = 0, count = 0;
   int64_t left = INT64_MAX, top = INT64_MAX, right = -1, bottom = -1;
 
   uint8_t& At(int64_t x, int64_t y) const { return origin[y * pitch + x]; }
+  bool Matches(int64_t x, int64_t y) const { return region[At(x, y)]; }
+
+  bool Grow() {
+    if (grown == nullptr) return false;
+    MemBlock<uint64_t> larger(memory, 2 * capacity);
+    if (!larger) return false;
+    std::copy_n(stack, used, larger.get());
+    *grown = std::move(larger);
+    stack = grown->get();
+    capacity = grown->size();
+    return true;
+  }
 
   void Push(int64_t first, int64_t last, int64_t row) {
-    if (std::abs(row) >= height || used >= capacity - 3) return;
+    if (std::abs(row) >= height) return;
+    if (used >= capacity - 3 && !Grow()) {
+      complete = false;
+      return;
+    }
     stack[used] = static_cast<uint64_t>(first);
     stack[used + 1] = static_cast<uint64_t>(last);
     stack[used + 2] = static_cast<uint64_t>(row);
@@ -35,7 +57,7 @@ struct Flood {
     const int64_t first = x;
     for (;; x += step) {
       At(x, y) = value;
-      if (x == last || At(x + step, y) != match) break;
+      if (x == last || !Matches(x + step, y)) break;
     }
     count += std::abs(x - first) + 1;
     left = std::min({left, first, x});
@@ -47,7 +69,7 @@ struct Flood {
 
   void Run(int64_t x, int64_t y) {
     int64_t first = Paint(x, y, -1, 0), last = x;
-    if (x + 1 < width && At(x + 1, y) == match) last = Paint(x + 1, y, 1, width - 1);
+    if (x + 1 < width && Matches(x + 1, y)) last = Paint(x + 1, y, 1, width - 1);
     if (y + 1 < height) Push(first, last, y + 1);
     if (y >= 1) Push(first, last, 1 - y);
     while (used > 0) {
@@ -59,18 +81,18 @@ struct Flood {
 
   void Spread(int64_t first, int64_t last, int64_t row) {
     const int64_t y = std::abs(row);
-    if (first >= 1 && At(first, y) == match && At(first - 1, y) == match) {
+    if (first >= 1 && Matches(first, y) && Matches(first - 1, y)) {
       const int64_t end = Paint(first - 1, y, -1, 0);
       Push(end, first - 1, row + 1);
       if (first - 1 > end) Push(end, first - 1, 1 - row);
     }
-    if (last + 1 < width && At(last, y) == match && At(last + 1, y) == match) {
+    if (last + 1 < width && Matches(last, y) && Matches(last + 1, y)) {
       const int64_t end = Paint(last + 1, y, 1, width - 1);
       Push(last + 1, end, row + 1);
       if (end > last + 1) Push(last + 1, end, 1 - row);
     }
     for (int64_t x = first; x <= last; ++x) {
-      if (At(x, y) != match) continue;
+      if (!Matches(x, y)) continue;
       const int64_t end = Paint(x, y, 1, last);
       Push(x, end, row + 1);
       x = end;
@@ -89,9 +111,15 @@ int64_t BK_FloodFill(BK_Plane* plane, int64_t x, int64_t y, uint8_t match, uint8
   x -= rect.left;
   y -= rect.top;
   if (x < 0 || y < 0 || x >= width || y >= height || value == match) return 0;
-  Flood flood = {
-      plane->data + rect.top * plane->pitch + rect.left, plane->pitch, width, height, match, value, stack, capacity};
-  if (flood.At(x, y) != match) return 0;
+  Flood flood = {plane->data + rect.top * plane->pitch + rect.left,
+                 plane->pitch,
+                 width,
+                 height,
+                 kit::ValuesWhere([match](int pixel) { return pixel == match; }),
+                 value,
+                 stack,
+                 capacity};
+  if (!flood.Matches(x, y)) return 0;
   flood.Run(x, y);
   const auto end = [](int64_t side, int64_t old, int64_t last) {
     return static_cast<int32_t>(std::min(side, old + last + 1));
@@ -99,6 +127,26 @@ int64_t BK_FloodFill(BK_Plane* plane, int64_t x, int64_t y, uint8_t match, uint8
   rect = {static_cast<int32_t>(rect.left + flood.left), static_cast<int32_t>(rect.top + flood.top),
           end(plane->width, rect.left, flood.right), end(plane->height, rect.top, flood.bottom)};
   return flood.count;
+}
+
+Result kit::FillRegion(TMemHandle memory, BK_Plane* plane, int64_t x, int64_t y, const ValueSet& region, uint8_t value,
+                       FilledRegion* out) {
+  if (out != nullptr) *out = {};
+  if (plane == nullptr || plane->data == nullptr) return kErrorInvalidArgument;
+  if (x < 0 || y < 0 || x >= plane->width || y >= plane->height) return kOk;
+  if (const uint8_t seed = plane->data[y * plane->pitch + x]; !region[seed] || seed == value) return kOk;
+  MemBlock<uint64_t> stack(memory, 3 * 64);
+  if (!stack) return kErrorNoMemory;
+  Flood flood = {plane->data, plane->pitch, plane->width, plane->height, region,
+                 value,       stack.get(),  stack.size(), &stack,        memory};
+  flood.region[value] = false;
+  flood.Run(x, y);
+  if (out != nullptr) {
+    *out = {flood.count,
+            {static_cast<int32_t>(flood.left), static_cast<int32_t>(flood.top), static_cast<int32_t>(flood.right + 1),
+             static_cast<int32_t>(flood.bottom + 1)}};
+  }
+  return flood.complete ? kOk : kErrorNoMemory;
 }
 
 // ---- Polygon ----

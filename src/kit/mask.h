@@ -28,14 +28,17 @@ void BK_MaskBoundingRect(BK_Plane* mask);
 // Around the pixels that differ from `value`; empty when none does.
 BK_Rect BK_BoundingRectNotValue(const BK_Plane* mask, uint8_t value);
 
-// Largest or smallest value in a square of 2 * (size / 2) + 1 pixels a side. Pixels too near to the edge stay.
-Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size);
-Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size);
+// Largest or smallest value in a square of 2 * (size / 2) + 1 pixels a side. Pixels too near to the edge stay, or, with
+// `to_border`, take what of their square lies inside the plane.
+Result BK_DilateSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size,
+                       bool to_border = false);
+Result BK_ErodeSquare(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t size,
+                      bool to_border = false);
 // The same over a cross whose arms have `radius` pixels.
 Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t radius);
 
 // Paints the region of `match` around the seed and sets the rectangle around it. Returns the pixels painted. With a
-// full stack (`capacity` words, 6 at least) the region stays incomplete.
+// full stack (`capacity` words, 6 at least) the region stays incomplete; kit/fill.h has a stack that grows.
 int64_t BK_FloodFill(BK_Plane* plane, int64_t x, int64_t y, uint8_t match, uint8_t value, uint64_t* stack,
                      int64_t capacity);
 // Even-odd rule. Sets the rectangle around the polygon.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kit/mask.h"
 #include "pixels/view.h"
 
 namespace {
@@ -128,6 +129,39 @@ void MK_FreeImage(TMemHandle memory, MkImage* image) {
   image->plane[0] = nullptr;
 }
 
+Result MK_AllocMask(TMemHandle memory, MkMask* out, const MkRect* rect) {
+  constexpr int64_t kMostBytes = int64_t{1} << 28;
+  *out = {};
+  const int64_t pitch = BK_Align4(int64_t{rect->right} - rect->left), height = int64_t{rect->bottom} - rect->top;
+  if (pitch < 1 || height < 1) return kErrorInvalidArgument;
+  if (pitch > kMostBytes || height > kMostBytes / pitch) return kErrorNoMemory;
+  out->data = MemBlock<uint8_t>::Zeroed(memory, pitch * height).release();
+  if (out->data == nullptr) return kErrorNoMemory;
+  out->pitch = pitch;
+  out->rect = *rect;
+  return kOk;
+}
+
+void MK_FreeMask(TMemHandle memory, MkMask* mask) {
+  TMemFree(memory, mask->data);
+  *mask = {};
+}
+
+MkPlane MK_MaskAsPlane(const MkMask* mask) {
+  const int32_t width = mask->rect.right - mask->rect.left, height = mask->rect.bottom - mask->rect.top;
+  return {mask->data, mask->pitch, width, height, {0, 0, width, height}};
+}
+
+void MK_CopyMaskOverlap(const MkMask* source, MkMask* destination) {
+  const MkRect shared = BK_RectIntersect(&source->rect, &destination->rect);
+  if (BK_RectIsEmpty(shared)) return;
+  const auto at = [&shared](const MkMask& mask) {
+    return mask.data + (shared.top - mask.rect.top) * mask.pitch + (shared.left - mask.rect.left);
+  };
+  BK_CopyRows(at(*destination), destination->pitch, at(*source), source->pitch, shared.right - shared.left,
+              shared.bottom - shared.top);
+}
+
 Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
                         int64_t y, int64_t width, int64_t height) {
   const Format format(source->format);
@@ -183,6 +217,13 @@ uint32_t MK_GetPixel(const MkImage* image, int64_t x, int64_t y) {
 
 void MK_SetPixel(MkImage* image, int64_t x, int64_t y, uint32_t value) {
   if (x >= 0 && y >= 0 && x < image->width && y < image->height) pixels::WritePixel(PixelsOf(*image), x, y, value);
+}
+
+uint8_t MK_GetLuma(const MkImage* image, int64_t x, int64_t y) {
+  if (x < 0 || y < 0 || x >= image->width || y >= image->height) return 0;
+  const pixels::View pixels = PixelsOf(*image);
+  if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->components == 0) return 0;
+  return static_cast<uint8_t>(pixels::ReadPixel(pixels, x, y) >> 16);
 }
 
 void MK_ResizePlane(const uint8_t* source, int64_t source_pitch, int64_t source_width, int64_t source_height,

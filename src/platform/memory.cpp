@@ -1,5 +1,7 @@
 #include "platform/memory.h"
 
+#include <sys/mman.h>
+
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -99,8 +101,12 @@ struct TMemManager {
 void* TMemAlloc(TMemHandle manager, int64_t bytes) {
   if (bytes < 0 || bytes > INT64_MAX / 2 || MustFail()) return nullptr;
   if (manager != nullptr) return manager->Allocate(bytes);
-  void* block = std::aligned_alloc(kAlignment, RoundUp(bytes > 0 ? bytes : 1));
-  if (block != nullptr) live_heap_blocks.fetch_add(1, std::memory_order_relaxed);
+  const bool large = bytes >= platform::kLargeBlock;
+  void* block = nullptr;
+  if (posix_memalign(&block, large ? platform::kLargePage : kAlignment, RoundUp(bytes > 0 ? bytes : 1)) != 0)
+    return nullptr;
+  if (large) platform::AskForLargePages(block, bytes);
+  live_heap_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }
 
@@ -142,6 +148,10 @@ void TMemMgrDestroy(TMemHandle manager) {
 }
 
 namespace platform {
+
+void AskForLargePages(void* block, int64_t bytes) {
+  madvise(block, static_cast<size_t>(bytes / kLargePage * kLargePage), MADV_HUGEPAGE);
+}
 
 int64_t FailAllocation(int64_t n) {
   const int64_t left = calls_until_failure.exchange(n);

@@ -74,6 +74,11 @@ class MemBlock {
 
 namespace platform {
 
+// Touching fresh memory page by page costs more than much of the arithmetic on it. Blocks from kLargeBlock bytes on
+// start on a border of kLargePage and ask the system for large pages, which it may refuse.
+inline constexpr int64_t kLargePage = 2 << 20, kLargeBlock = 2 * kLargePage;
+void AskForLargePages(void* block, int64_t bytes);  // of the whole large pages in a block that starts on their border
+
 // For tests: TMemAlloc fails once, at the n-th call from now (1 is the next), in any thread and from any manager.
 // 0 ends it. Returns how many calls were left of the earlier order (0: that call has failed).
 int64_t FailAllocation(int64_t n);

@@ -25,7 +25,7 @@ struct Cut {
 };
 constexpr Cut kCuts[] = {
     {"eyes", Eyes, 201, 182, 40, 8},
-    {"mouth", Mouth, 256, 311, 100, 8},
+    {"mouth", Mouth, 256, 311, 120, 8},
     {"smoothing brows", Corvane_SoftenBrowMask, 202, 144, 120, 4},
     {"tone brows", Corvane_ToneBrowMask, 202, 144, 60, 4},
     {"nose", Corvane_ExcludeRegionB, 256, 247, 120, 8},

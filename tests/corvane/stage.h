@@ -7,6 +7,7 @@
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
+#include "tools/common/makeup.h"
 
 struct Stage {
   explicit Stage(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21, uint64_t mode = 0x100010)
@@ -26,6 +27,7 @@ struct Stage {
     faces.roll = rolls.data();
     faces.landmarks = landmarks.data();
     faces.count = static_cast<int64_t>(landmarks.size());
+    faces.makeup = makeup.get();
     return faces;
   }
   Result Set() {
@@ -49,6 +51,7 @@ struct Stage {
   OwnedImage frame;
   std::vector<BK_LandmarkSet> landmarks;
   std::vector<int64_t> rolls;
+  OwnedMakeup makeup;
   CorvaneContext* context = nullptr;
 };
 

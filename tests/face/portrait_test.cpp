@@ -46,6 +46,11 @@ std::vector<LT_Point> Truth() {
   return truth;
 }
 
+int Hidden(const Tracker& tracker, int first, int count) {
+  const float* hidden = tracker.found->hidden[0] + first;
+  return static_cast<int>(std::count_if(hidden, hidden + count, [](float value) { return value > 0.5f; }));
+}
+
 TEST(Portrait, IsSeenInEveryFormatAndTurn) {
   const Picture photo = test::Portrait();
   Tracker tracker;
@@ -60,6 +65,7 @@ TEST(Portrait, IsSeenInEveryFormatAndTurn) {
     ASSERT_EQ(1, tracker.found->count);
     const Points points = PointsOf(tracker);
     if (format == 0x201) upright = points;
+    EXPECT_EQ(0, Hidden(tracker, 0, 226)) << std::hex << format;
     EXPECT_LT(Median(points.data(), upright.data(), 226), 1) << std::hex << format;
     LT_Point set[154];
     LT_PickPoints(kLtSet154, points.data(), set);
@@ -77,6 +83,26 @@ TEST(Portrait, IsSeenInEveryFormatAndTurn) {
       for (int back = 0; back < turn; ++back) p = {p.y, 511 - p.x};
     EXPECT_LT(Median(points.data(), upright.data(), 226), 1.5) << turn;
     EXPECT_NEAR(0, std::remainder(tracker.found->roll[0] + 90 * turn, 360), 6) << turn;
+    EXPECT_EQ(0, Hidden(tracker, 0, 226)) << turn;
+  }
+}
+
+// A grey bar before part of the face hides that part's points and no others.
+TEST(Portrait, ShowsWhatABarHides) {
+  constexpr int kEyes[] = {77, 48}, kLips[] = {148, 40};  // of the 226 points: first, count
+  const struct {
+    int top, bottom;
+    const int *hidden, *visible;
+  } bars[] = {{132, 190, kLips, kEyes}, {88, 114, kEyes, kLips}};
+  for (const auto& bar : bars) {
+    Picture photo = test::Portrait();
+    for (int y = bar.top; y < bar.bottom; ++y)
+      for (int x = 150; x < 300; ++x) std::fill_n(photo.at(x, y), 3, uint8_t{128});
+    Tracker tracker;
+    ASSERT_EQ(0, tracker.Still(CameraPicture(photo, 0x802).desc));
+    ASSERT_EQ(1, tracker.found->count) << bar.top;
+    EXPECT_EQ(bar.hidden[1], Hidden(tracker, bar.hidden[0], bar.hidden[1])) << bar.top;
+    EXPECT_EQ(0, Hidden(tracker, bar.visible[0], bar.visible[1])) << bar.top;
   }
 }
 

@@ -51,6 +51,15 @@ TEST(MemoryManager, KeepsBlocksApartUntilExhaustedAndWholeAgain) {
   for (size_t i = kBytes + 7; i < room.size(); ++i) EXPECT_EQ(room[i], 0xEE);
 }
 
+TEST(MemoryManager, GivesLargeBlocksWholeLargePages) {
+  for (const int64_t bytes : {platform::kLargeBlock, 3 * platform::kLargeBlock + 1}) {
+    const MemBlock<uint8_t> block(nullptr, bytes);
+    ASSERT_TRUE(block);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(block.get()) % platform::kLargePage, 0u) << bytes;
+    block[0] = block[bytes - 1] = 1;
+  }
+}
+
 TEST(MemoryManager, RefusesWhatItCannotManage) {
   alignas(64) uint8_t small[96];
   EXPECT_EQ(TMemMgrCreate(nullptr, 1000), nullptr);

@@ -175,6 +175,32 @@ TEST(EyeBags, BothEyesGetLighter) {
   }
 }
 
+TEST(EyeBags, RimsOfGlassesStayBlack) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  const auto rim = [&](int i, int x) {
+    const auto& p = picture.points[0];
+    return std::array{static_cast<int>(p[i][0]) + x, static_cast<int>(p[i][1]) + 26 - x * x / 400};
+  };
+  const int lids[] = {66, 78};
+  for (const int lid : lids)
+    for (int x = -50; x <= 50; ++x)
+      for (int y = 0; y < 5; ++y) picture.Set(rim(lid, x)[0], rim(lid, x)[1] + y, 0x201C1C);
+  for (const int64_t mode : {1, 0}) {
+    Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+    Draw(picture, &scene);
+    const std::vector<uint8_t> before = scene.LumaCopy();
+    const int64_t levels[10] = {100}, modes[10] = {mode};
+    EXPECT_EQ(Depouch_SetLevels(scene.context(), levels), 0);
+    EXPECT_EQ(Depouch_SetModes(scene.context(), modes), 0);
+    ASSERT_EQ(Depouch_Process(scene.context(), scene.image(), scene.image()), kOk);
+    int rise = 0;
+    for (size_t i = 0; i < before.size(); ++i)
+      if (before[i] < 45) rise = std::max(rise, scene.Luma(i % 1024, i / 1024) - before[i]);
+    EXPECT_LE(rise, 15) << mode;
+  }
+}
+
 TEST(Teeth, YellowTurnsWhiteAndLipsStay) {
   DrawnPicture picture(1024, 1024);
   picture.AddFace(0, 0, 2);

@@ -11,6 +11,7 @@
 #include "kit/layout.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "tools/common/makeup.h"
 
 // Stills find their skin by colour here: the network knows photos, not drawn faces.
 inline constexpr uint64_t kStillMode = kCorvaneFaceless, kVideoMode = 0x110010;
@@ -73,7 +74,7 @@ class Scene {
       input.count = static_cast<int64_t>(faces_.size());
       EXPECT_EQ(Corvane_Init(nullptr, mode_, &context_), 0);
       EXPECT_EQ(Corvane_SetInput(context_, image(), &input, nullptr), 0);
-      EXPECT_EQ(Corvane_PrepareMasks(context_, nullptr, nullptr, nullptr, nullptr), 0);
+      EXPECT_EQ(Corvane_PrepareMasks(context_, makeup_.get(), nullptr, nullptr, nullptr), 0);
     }
     return context_;
   }
@@ -94,6 +95,7 @@ class Scene {
   std::vector<SceneFace> faces_;
   uint64_t mode_;
   EngineImage engine_image_ = {};
+  OwnedMakeup makeup_;
   CorvaneContext* context_ = nullptr;
   std::vector<std::array<int32_t, 4>> rects_;
   std::vector<BK_LandmarkSet> sets_;

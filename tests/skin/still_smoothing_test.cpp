@@ -125,6 +125,55 @@ TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
   EXPECT_LT(change[2] / (1024 * 768), 1);
 }
 
+// Leaves, a curtain, earrings: small things of strong colour.
+TEST(SkinStillSmoothing, SmallThingsBesideTheSkinKeepTheirColour) {
+  constexpr uint32_t kSkin = 0xA06EA0, kLeaf = 0x80505A;
+  Scene scene(BK_FMT_NV21, 1024, 768);
+  const auto is_leaf = [](int x, int y) { return x >= 512 && x % 64 < 16 && y % 64 < 16; };
+  for (int y = 0; y < 768; ++y)
+    for (int x = 0; x < 1024; ++x) BK_SetPixel(&scene.frame(), x, y, is_leaf(x, y) ? kLeaf : kSkin);
+  CorvaneContext* context = scene.context();
+  for (BK_Plane* mask : {&context->skin_mask, &context->copy_mask})
+    if (mask->data != nullptr)
+      for (int64_t y = 0; y < mask->height; ++y)
+        for (int64_t x = 0; x < mask->width; ++x) mask->data[y * mask->pitch + x] = x < mask->width / 2 ? 255 : 0;
+  const int64_t level = 30;
+  Smooth(&scene, context, &level);
+  double shift = 0, count = 0;
+  for (int y = 0; y < 768; ++y)
+    for (int x = 600; x < 1024; ++x) {
+      if (!is_leaf(x, y)) continue;
+      shift += std::abs(static_cast<int>(scene.Pixel(x, y) & 255) - static_cast<int>(kLeaf & 255));
+      count += 1;
+    }
+  EXPECT_LT(shift / count, 2);
+}
+
+// Modes 2 and 3 have masks of their own.
+TEST(SkinStillSmoothing, LipsStayInEveryMode) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 0, 2);
+  AddTexture(&picture, 8);
+  const auto& p = picture.points[0];
+  std::mt19937 random(3);
+  const int left = static_cast<int>(p[93][0]), right = static_cast<int>(p[99][0]), row = static_cast<int>(p[107][1]);
+  for (int y = row - 6; y < row + 6; ++y)
+    for (int x = left + 30; x < right - 30; ++x)
+      picture.Set(x, y, 0xA05058 + 0x010101 * static_cast<uint32_t>(random() % 24));
+  for (const int64_t mode : {1, 2, 3}) {
+    Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+    Draw(picture, &scene);
+    const std::vector<uint8_t> before = scene.LumaCopy();
+    const int64_t levels[10] = {100};
+    Smooth(&scene, scene.ContextWithSkin(255), levels, mode);
+    double change = 0, count = 0;
+    for (int y = row - 4; y < row + 4; ++y)
+      for (int x = left + 40; x < right - 40; ++x, count += 1)
+        change += std::abs(scene.Luma(x, y) - before[static_cast<size_t>(y) * 1024 + x]);
+    EXPECT_LT(change / count, 4) << mode;
+  }
+}
+
 // A flat mesh in front of the face.
 TEST(SkinStillSmoothing, FaceMeshesGuideTheColours) {
   DrawnPicture picture(1024, 1024);

@@ -35,6 +35,18 @@ TEST(SkinTone, GreyStaysGreyAndTheCurveLiftsTheMiddle) {
     }
 }
 
+// Before a white wall the curve takes the dark ones down to black.
+TEST(SkinTone, DarkHairKeepsItsColour) {
+  constexpr uint32_t kHair = 0x2C7C86;
+  Scene scene(BK_FMT_NV21, 320, 240);
+  for (int y = 0; y < 240; ++y)
+    for (int x = 0; x < 320; ++x) BK_SetPixel(&scene.frame(), x, y, x < 100 ? kHair : 0xF08080u);
+  EXPECT_EQ(SkinTone_SetParams(scene.context(), 20, 30, 0, 0, 0, 0, 0), 0);
+  ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+  EXPECT_NE(scene.Pixel(50, 120) >> 16, kHair >> 16);
+  EXPECT_EQ(scene.Pixel(50, 120) & 0xFFFF, kHair & 0xFFFF);
+}
+
 TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
   uint32_t pixel[2];
   for (const bool wild : {false, true}) {
@@ -87,7 +99,6 @@ TEST(SkinTone, CorrectsYellowsAndReds) {
     state.weight = OwnedPlane(nullptr, kWidth, kHeight);
     EXPECT_EQ(BK_PlaneCopy(skin.get(), state.skin.get()), 0);
     EXPECT_EQ(BK_PlaneCopy(weight.get(), state.weight.get()), 0);
-    for (int i = 0; i < 256; ++i) state.luma_table[i] = static_cast<uint8_t>(i);
     state.redness = row.redness;
     state.fairness = row.fairness;
     state.rosiness = row.rosiness;
@@ -156,7 +167,7 @@ TEST(Foundation, LeavesTeethAndEyesAlone) {
       sum += std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255));
     return sum;
   };
-  EXPECT_LE(distance(at(mouth), before[0]), 4);
+  EXPECT_LE(distance(at(mouth), before[0]), 10);  // the lips' mask is soft: three levels a component
   EXPECT_LE(distance(at(eye), before[1]), 4);
   EXPECT_GT(distance(at(cheek), before[2]), 15);
 }

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "engine/config.h"
+#include "tools/common/model.h"
 
 namespace {
 
@@ -20,9 +21,9 @@ void Listen(const char* text) {
 
 }  // namespace
 
-EngineRun::EngineRun(const Task& task) : task_(task) {
+EngineRun::EngineRun(const Task& task) : task_(task), model_(ReadModel()) {
   Nimbrel_SetTimeCallback(Belvista_NowMs);
-  if (Nimbrel_Create(nullptr, &engine_, nullptr, 0) != 0) {
+  if (Nimbrel_Create(nullptr, &engine_, model_.data(), static_cast<int64_t>(model_.size())) != 0) {
     problem_ = "no memory for the engine";
     return;
   }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "api/caller_picture.h"
 #include "api/face_analysis.h"
@@ -28,6 +29,7 @@ class EngineRun {
 
  private:
   const Task& task_;
+  const std::vector<uint8_t> model_;  // the engine reads it where it lies
   EngineContext* engine_ = nullptr;
   FeatureSettings look_ = {};
   std::string problem_;

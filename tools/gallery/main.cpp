@@ -15,6 +15,7 @@ int RunFormats(const Task& task);
 int RunLook(const Task& task);
 int RunMasks(const Task& task);
 int RunObject(const Task& task);
+int RunTeach(const Task& task);
 
 namespace {
 
@@ -32,6 +33,8 @@ constexpr Subcommand kSubcommands[] = {
     {"look", "writes a configuration buffer for --look; without words, an example", RunLook},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
     {"object", "what the image object makes of the photo by itself", RunObject},
+    {"teach", "files for tools/networks/portrait_train.py: photo, what skin smoothing makes of it, mask, points",
+     RunTeach},
 };
 
 void Usage() {

@@ -6,6 +6,7 @@
 #include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
+#include "tools/common/makeup.h"
 #include "tools/gallery/gallery.h"
 
 namespace {
@@ -30,12 +31,13 @@ class Scene {
     const EngineImage frame = EngineViewOf(*pixels_);
     static_cast<void>(Corvane_Init(nullptr, mode, &context));
     static_cast<void>(Corvane_SetInput(context, &frame, &faces, nullptr));
-    result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
+    result = Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr);
   }
   ~Scene() { Corvane_Uninit(context); }
   Scene(const Scene&) = delete;
 
   const BK_Image* frame() const { return pixels_.get(); }
+  OwnedMakeup makeup;
   CorvaneContext* context = nullptr;
   Result result;
 

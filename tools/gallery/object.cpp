@@ -1,6 +1,7 @@
 // What an application gets: the photo through the image object, with all its presets.
 #include <cstdio>
 
+#include "tools/common/model.h"
 #include "tools/gallery/engine_run.h"
 
 namespace {
@@ -18,6 +19,10 @@ int RunObject(const Task& task) {
   Belvista_Image_Algorithm* beauty = nullptr;
   int32_t result = Create_Belvista_Image_Algorithm(0, &beauty);
   if (result == 0) result = beauty->Init();
+  if (const std::vector<uint8_t> model = ReadModel(); result == 0 && !model.empty()) {
+    beauty->SetModel(model.data(), static_cast<int32_t>(model.size()), 0);
+    beauty->SetFeatureLevel(FEATURE_WHOLE_PORTRAIT, 1);
+  }
   Picture after = task.photo;
   ImageDesc picture = DescOf(&after);
   FaceList faces = {};

@@ -1,9 +1,11 @@
 """Labelled faces for the age and gender network.
 
-usage: attributes_data.py FACES OUT.npz [COUNT]     FACES comes from gather.py; 5 minutes for 8000
+usage: attributes_data.py FACES OUT.npz WEIGHTS [COUNT]     FACES comes from gather.py; 6 minutes for 8000
+WEIGHTS: the folder of the second teacher's weights (second_teacher.py)
 
-Folders tell the gender, the teacher (faceres) the age. Nobody in the photos is much older than 50, so some are drawn
-older: grey hair, deeper folds, thinner lips. Some get another person's hair, whatever the gender, some turn their head.
+Any two people are mixed, whatever their gender, and what comes out is shown to the second teacher: it says how much of a
+man it sees, and how old. A network that learns the folders' genders learns hair. Nobody in the photos is much older than
+50, so some are drawn older: grey hair, deeper folds, thinner lips. Many get another person's hair or turn their head.
 People of rare ages are taken more often.
 """
 import sys
@@ -14,6 +16,7 @@ import numpy as np
 import torch
 
 import people
+import second_teacher
 from graph import Graph, evaluate
 from mean_mesh import level
 
@@ -108,41 +111,42 @@ def turned(frame, mesh, angle):
     return people.reshape(frame, mesh, goal)
 
 
-def draw(random, known, years, rare):
-    """(picture, gender, age) of somebody; `rare` says how often each is taken."""
-    i = random.choice(len(known), p=rare)
-    frame, mesh, gender, _ = known[i]
-    age, like = years[i], np.array([p[2] == gender for p in known])
-    like[i] = False
-    if random.random() < 0.25:
-        frame = other_hair(known[i], known[random.integers(len(known))])
-    elif random.random() < 0.6:                     # of about one age: a mix looks in between
-        near = like * np.exp(-np.abs(years - age) / 3)
-        j = random.choice(len(known), p=near / near.sum())
-        share = random.beta(0.8, 0.8)
-        goal = mesh + random.beta(0.8, 0.8) * (known[j][1] - mesh)
+def draw(random, known, rare):
+    """A picture of somebody; `rare` says how often each is taken."""
+    i, j = random.choice(len(known), p=rare), random.integers(len(known))
+    frame, mesh, _, _ = known[i]
+    if random.random() < 0.6:
+        goal = mesh + random.beta(0.7, 0.7) * (known[j][1] - mesh)
         looks = [people.reshape(known[k][0], known[k][1], goal).astype(np.float32) for k in (i, j)]
-        frame, mesh, age = (looks[0] + share * (looks[1] - looks[0])).astype(np.uint8), goal, age + share * (years[j] - age)
-    if random.random() < 0.3:
-        strength = random.uniform(0.3, 1.5)
-        (frame, mesh), age = older(random, frame, mesh, strength), age + YEARS * strength
-    if random.random() < 0.3:
-        frame = turned(frame, mesh, random.uniform(-0.5, 0.5))
-    return frame[20:180, 20:180], gender, age
+        frame, mesh = (looks[0] + random.beta(0.7, 0.7) * (looks[1] - looks[0])).astype(np.uint8), goal
+    if random.random() < 0.45:
+        frame = other_hair((frame, mesh), known[random.integers(len(known))])
+    if random.random() < 0.25:
+        frame, mesh = older(random, frame, mesh, random.uniform(0.3, 1.5))
+    if random.random() < 0.4:
+        frame = turned(frame, mesh, random.uniform(-0.7, 0.7))
+    return frame[20:180, 20:180]
+
+
+def label(weights, frames):
+    """What the second teacher sees in the frames and their mirror images: features, years, the chance of a man."""
+    side, h = 3 * people.EYES, (frames.shape[1] - 1) / 2
+    m = np.array([[side / 112, 0, h - side / 2], [0, side / 112, h + 0.45 * people.EYES - side / 2]])
+    crops = np.stack([cv2.warpAffine(f, m, (112, 112), flags=cv2.INTER_LINEAR | cv2.WARP_INVERSE_MAP) for f in frames])
+    seen = zip(second_teacher.see(weights, crops), second_teacher.see(weights, crops[:, :, ::-1].copy()))
+    return [(a + b) / 2 for a, b in seen]
 
 
 if __name__ == "__main__":
     torch.set_num_threads(1)
-    folder, out, count = sys.argv[1], sys.argv[2], int(sys.argv[3]) if len(sys.argv) > 3 else 8000
-    random, known = np.random.default_rng(1), people.load(folder)
+    folder, out, teacher = sys.argv[1:4]
+    count = int(sys.argv[4]) if len(sys.argv) > 4 else 8000
+    random, known, weights = np.random.default_rng(1), people.load(folder), second_teacher.load(teacher)
     years, genders = ages(known), np.array([p[2] for p in known])
     print(len(known), "people of", np.sort(years.round().astype(int)), flush=True)
     crowd = np.exp(-(years[:, None] - years) ** 2 / 18).sum(1)
     rare = (1 / np.maximum(crowd, 15)) / np.bincount(genders)[genders]
-    rows = []
-    while len(rows) < count:
-        rows.append(draw(random, known, years, rare / rare.sum()))
-        if len(rows) % 1000 == 0:
-            print(len(rows), flush=True)
-    frames, gender, age = zip(*rows)
-    np.savez(out, frames=np.stack(frames), gender=np.array(gender, np.float32), age=np.array(age, np.float32))
+    frames = np.stack([draw(random, known, rare / rare.sum()) for _ in range(count)])
+    said = [label(weights, frames[i:i + 64]) for i in range(0, count, 64)]
+    features, age, man = (np.concatenate(part) for part in zip(*said))
+    np.savez(out, frames=frames, gender=1 - man, age=age, features=(features - features.mean(0)) / (features.std(0) + 1e-6))

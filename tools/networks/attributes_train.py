@@ -1,6 +1,9 @@
 """Trains the age and gender network and writes it. 27 minutes on one thread.
 
 usage: attributes_train.py DATA.npz FACES [EPOCHS]     DATA from attributes_data.py
+
+While it learns, a spare layer on its last map must also give the teacher's features: they know more of a face than two
+numbers do. The layer is thrown away afterwards.
 """
 import sys
 
@@ -39,7 +42,8 @@ class Net(nn.Module):
             size.update({t: out for t in tops})
 
     def forward(self, x):
-        y, parts, ends = {}, iter(self.parts), []
+        """Gender, groups and years; and the last map, flat."""
+        y, parts, ends, last = {}, iter(self.parts), [], None
         for kind, f, bottoms, tops in attributes.layout():
             a = [y[b] for b in bottoms]
             if kind == attributes.INPUT:
@@ -48,6 +52,7 @@ class Net(nn.Module):
                 r = next(parts)(a[0])
             elif kind == attributes.PRODUCT:
                 flat = a[0].flatten(1)
+                last = flat if flat.shape[1] > 1000 else last
                 r = next(parts)(F.dropout(flat, 0.4, self.training) if flat.shape[1] > 100 else flat)
             elif kind == attributes.MAXIMUM:
                 r = torch.maximum(torch.maximum(a[0], a[1]), a[2])
@@ -56,7 +61,7 @@ class Net(nn.Module):
             if kind in (attributes.SOFTMAX, attributes.OUTPUT):
                 ends.append(r)
             y.update({t: r for t in tops})
-        return ends
+        return *ends, last
 
     def folded(self):
         out = []
@@ -121,20 +126,21 @@ if __name__ == "__main__":
     gender, age = torch.from_numpy(data["gender"]), torch.from_numpy(data["age"])
     edges = 0.5 * (1 + torch.erf((BOUNDS - age[:, None]) / (4 * 2 ** 0.5)))
     groups = torch.diff(edges, prepend=torch.zeros(len(age), 1), append=torch.ones(len(age), 1))
-    net, stem = Net(), str(points.HERE / "../../data/networks/face_attr")
+    features = torch.from_numpy(data["features"])
+    net, spare, stem = Net(), nn.Linear(1568, features.shape[1]), str(points.HERE / "../../data/networks/face_attr")
     steps = epochs * (len(frames) // 128)
-    best = torch.optim.AdamW(net.parameters(), 2e-3, weight_decay=0.02)
+    best = torch.optim.AdamW([*net.parameters(), *spare.parameters()], 2e-3, weight_decay=0.02)
     plan = torch.optim.lr_scheduler.OneCycleLR(best, 4e-3, steps)
     for epoch in range(epochs):
-        order, total = torch.randperm(len(frames), generator=random), np.zeros(3)
+        order, total = torch.randperm(len(frames), generator=random), np.zeros(4)
         for i in range(0, len(frames) - 127, 128):
             at = order[i:i + 128]
-            g, c, y = net(augment(frames[at].float(), random))
-            target = torch.stack([1 - gender[at], gender[at]], 1) * 0.94 + 0.03
+            g, c, y, last = net(augment(frames[at].float(), random))
+            target = torch.stack([1 - gender[at], gender[at]], 1)
             losses = [-(target * g.log_softmax(1)).sum(1).mean(), -(groups[at] * c.log_softmax(1)).sum(1).mean(),
-                      F.smooth_l1_loss(y[:, 0], (age[at] - 30) / 10)]
+                      F.smooth_l1_loss(y[:, 0], (age[at] - 30) / 10), F.mse_loss(spare(last), features[at])]
             best.zero_grad()
-            (2 * losses[0] + losses[1] + 2 * losses[2]).backward()
+            (2 * losses[0] + losses[1] + 2 * losses[2] + 2 * losses[3]).backward()
             best.step()
             plan.step()
             total += [float(a) for a in losses]

@@ -1,8 +1,11 @@
 """How good the shipped files are, on people never seen in training. Prints one table; three minutes.
 
-usage: measure.py TOOL FACES SCENES
-TOOL is the built program tools/faces, FACES comes from gather.py, SCENES photos without faces.
+usage: measure.py TOOL FACES SCENES [PACKAGES]
+TOOL is the built program tools/faces, FACES comes from gather.py, SCENES photos without faces. PACKAGES is the folder
+with the unpacked packages of other_faces.csv, each named as in its first column (only the part behind a slash): people of
+other photographers, who never train anything.
 """
+import csv
 import json
 import subprocess
 import sys
@@ -102,11 +105,30 @@ PARTS = dict(contour=(0, 37), brows=(37, 57), eyes=(57, 81), nose=(81, 93), mout
 SIZES = {0: (0.08, 0.1, 0.13, 0.2, 0.3, 0.45, 0.6, 0.8), 1: (0.15, 0.3, 0.6), 2: (0.15, 0.3, 0.6), 3: (0.15, 0.3, 0.6)}
 
 
+def strangers(tool, packages):
+    """Genders of other_faces.csv, and how many of its dark glasses count as hidden eyes."""
+    listed = list(csv.DictReader(open(points.HERE / "other_faces.csv")))
+    right = hidden = 0
+    for one in listed:
+        photo = Path(packages) / one["package"].split("/")[-1] / one["file"]
+        rgb = np.ascontiguousarray(cv2.imread(str(photo))[:, :, ::-1])
+        x, y = float(one["x"]) / 100 * rgb.shape[1], float(one["y"]) / 100 * rgb.shape[0]
+        for f in look(tool, [rgb])[0]["faces"]:
+            left, top, right_edge, bottom = f["box"]
+            if left < x < right_edge and top < y < bottom:
+                right += f["gender"] == (one["gender"] == "female")
+                if one["covered"] == "eyes":
+                    hidden += np.array(f["points"])[77:125, 2].mean() > 0.8
+                break
+    row("gender right, people of other photographers", f"{right} of {len(listed)}", "35")
+    row("  dark glasses whose eyes count as hidden", f"{hidden} of {sum(o['covered'] == 'eyes' for o in listed)}", "3")
+
+
 def row(name, value, goal=""):
     print(f"{name:58} {value:>22}   {goal}", flush=True)
 
 
-def main(tool, folder, scenes):
+def main(tool, folder, scenes, packages=None):
     random = np.random.default_rng(11)
     backgrounds = [np.ascontiguousarray(cv2.imread(str(p))[:, :, ::-1]) for p in sorted(Path(scenes).glob("*-500.jpg"))]
     known = []
@@ -150,6 +172,8 @@ def main(tool, folder, scenes):
         row(f"  {name}", f"{np.median(errors[:, a:b]):.2f}")
     row("gender right", f"{np.mean(genders):.0%}", "85%")
     row("ages", f"{min(ages)} to {max(ages)}", "above 4")
+    if packages:
+        strangers(tool, packages)
 
 
 if __name__ == "__main__":

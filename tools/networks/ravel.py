@@ -180,6 +180,9 @@ class Writer:
         slopes = np.asarray(slopes, np.float32).reshape(-1)
         return self._add("Relu", [1 if slopes.size == 1 else 2, slopes.size], [x], x, [slopes])
 
+    def relu6(self, x):
+        return self._add("Relu", [3, 1], [x], x, [[0]])
+
     def scale(self, x, factors, biases):
         n = x.w if x.dims == 1 else x.c
         return self._add("Scale", [1], [x], x, [np.broadcast_to(factors, n), np.broadcast_to(biases, n)])
@@ -233,12 +236,12 @@ class Writer:
         words = [stride, stride, window, window, 0, t, b, l, r, 0, int(any(pads)), ("max", "average").index(method)]
         return self._add("Pooling", words, [x], self._new(x.c, h, w))
 
-    def eltwise(self, inputs, operation="sum"):
+    def eltwise(self, inputs, operation="sum", factors=()):
         if len({t.shape for t in inputs}) != 1:
             raise RuleError(f"Eltwise: {[t.shape for t in inputs]}")
         code = self.dialect.eltwise[operation]
         counted = self.dialect.eltwise_always_counts or operation == "sum"
-        return self._add("Eltwise", [code], inputs, self._new(*inputs[0].shape), [[]] if counted else [])
+        return self._add("Eltwise", [code], inputs, self._new(*inputs[0].shape), [factors] if counted else [])
 
     def concat(self, inputs, axis=None):
         """axis: counted from the first dimension; channels, or a table's columns, by default."""

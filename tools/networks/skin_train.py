@@ -148,8 +148,8 @@ def train(me, seed, net, queue, minutes, shared, together, save):
     hold_memory()
     random, pool = np.random.default_rng(seed + me), []
     steps = torch.optim.AdamW(net.parameters(), RATE, weight_decay=0.01)
-    start, step, total, mean = time.time(), 0, 0.0, shared[me].clone()
-    while (done := float(shared[2, 0])) < 1:
+    start, step, total, mean, done = time.time(), 0, 0.0, shared[me].clone(), 0.0
+    while done < 1:
         for group in steps.param_groups:
             group["lr"] = RATE * min(1, (step + 1) / 100) * 0.5 * (1 + np.cos(np.pi * done)) + 1e-5
         if step % 3 == 0:                # pictures are dear: each serves about three times, mirrored or not
@@ -169,6 +169,7 @@ def train(me, seed, net, queue, minutes, shared, together, save):
         together.wait()
         put_into(net, shared[:2].mean(0))
         mean += 0.05 * (shared[:2].mean(0) - mean)
+        done = float(shared[2, 0])      # read between two barriers: both leave at the same step
         together.wait()
         if me == 0 and step % 160 == 0:
             save(mean)

@@ -1,8 +1,6 @@
 // The whole-portrait retouch by a network on the GPU engine, whose weights come from the application's model buffer.
 //
 // Order: Dulcamar_Create, Dulcamar_SetLevel, Dulcamar_Process, Dulcamar_Destroy, once for each picture.
-//
-// Not there yet: every call answers kErrorNotThere.
 #pragma once
 
 #include <cstdint>

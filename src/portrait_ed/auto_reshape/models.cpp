@@ -35,6 +35,7 @@ struct NormalFace {
 };
 
 NormalFace Normalise(const tv::Mat& landmarks, const FaceShape& mean) {
+  tv::check(landmarks.rows == kShapeSize, tv::kReshape, "landmarks.rows() == landmark_database.rows()");
   tv::check(landmarks.isContinuous(), tv::kReshape, "m.isContinuous()");
   NormalFace face;
   face.shape = Eigen::Map<const FaceShape>(landmarks.row<float>(), landmarks.rows);

@@ -53,12 +53,13 @@ int32_t LiftFor(int32_t mean) {
   return SaturatingTruncate<int32_t>(25.0f * BK_FastExp(-distance * distance / (mean < 120 ? 5000.0f : 2450.0f)));
 }
 
-void Depouch_LiftRegion(const BK_Plane& mask, int32_t lift, int64_t level, const BK_Plane& picture) {
+void Depouch_LiftRegion(const BK_Plane& mask, int32_t lift, const DarkGuard& guard, int64_t level,
+                        const BK_Plane& picture) {
   const int32_t strength = static_cast<int32_t>(std::min<int64_t>(level * 255 / 100, 255));
   ForPixels(mask, [&](uint8_t& weight, int32_t x, int32_t y) {
     uint8_t& luma = At(picture, mask.rect.left + x, mask.rect.top + y);
     const int32_t lifted = lift + ((luma * (255 - lift)) >> 8), alpha = (weight * strength) >> 8;
-    luma = static_cast<uint8_t>(((256 - alpha) * luma + lifted * alpha + 128) >> 8);
+    luma = guard.Moved(luma, ((256 - alpha) * luma + lifted * alpha + 128) >> 8);
   });
 }
 
@@ -112,7 +113,9 @@ Result Depouch_LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level
   corvane::LumaView luma(memory, image);
   if (luma.result() != kOk) return luma.result();
   for (const corvane::EyeBand& region : regions)
-    if (region.mask) Depouch_LiftRegion(*region.mask, LiftFor(*darker), level, luma.plane());
+    if (region.mask)
+      Depouch_LiftRegion(*region.mask, LiftFor(*darker), DarkGuard(MeanOf(region).value_or(*darker)), level,
+                         luma.plane());
   return luma.WriteBack();
 }
 

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "nn/gpu/device/half.h"
+#include "platform/memory.h"
 #include "platform/workers.h"
 
 namespace nngpu {
@@ -15,17 +16,22 @@ namespace {
 // Fresh pages are zero already, so nothing is touched before its use.
 class Memory {
  public:
-  explicit Memory(int64_t bytes) : block_(std::calloc(1, static_cast<size_t>(bytes) + 64)) {}
+  explicit Memory(int64_t bytes)
+      : border_(bytes >= platform::kLargeBlock ? platform::kLargePage : 64),
+        block_(std::calloc(1, static_cast<size_t>(bytes + border_))) {
+    if (block_ != nullptr && bytes >= platform::kLargeBlock) platform::AskForLargePages(As<void>(), bytes);
+  }
   ~Memory() { std::free(block_); }
   Memory(const Memory&) = delete;
   Memory& operator=(const Memory&) = delete;
   template <class T>
   T* As() const {
-    const uintptr_t address = reinterpret_cast<uintptr_t>(block_);
-    return block_ != nullptr ? reinterpret_cast<T*>((address + 63) & ~uintptr_t{63}) : nullptr;
+    const uintptr_t address = reinterpret_cast<uintptr_t>(block_), border = static_cast<uintptr_t>(border_);
+    return block_ != nullptr ? reinterpret_cast<T*>((address + border - 1) & ~(border - 1)) : nullptr;
   }
 
  private:
+  int64_t border_;
   void* block_;
 };
 

@@ -1,0 +1,51 @@
+// A camera frame with one face in it, and the makeup context that knows the face.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <vector>
+
+#include "features/makeup/makeup.h"
+#include "kit/layout.h"
+#include "makeup/context.h"
+#include "tools/common/frames.h"
+
+using FacePoints = std::array<std::array<float, 2>, 122>;
+
+class MakeupStage {
+ public:
+  // `format` is a BK_PixelFormat.
+  MakeupStage(const std::vector<uint8_t>& bgr, int width, int height, const FacePoints& points,
+              uint32_t format = BK_FMT_NV21)
+      : frame(FrameOf(bgr, width, height, format)), points_(points) {
+    EXPECT_EQ(MK_Create(nullptr, &context), kOk);
+    const pixels::View view = kit::PixelsOf(*frame);
+    image.format = view.layout->makeup;
+    image.width = static_cast<int32_t>(view.width);
+    image.height = static_cast<int32_t>(view.height);
+    for (int i = 0; i < view.layout->planes; ++i) {
+      image.plane[i] = view.plane[i];
+      image.pitch[i] = static_cast<int32_t>(view.pitch[i]);
+    }
+    EXPECT_EQ(MK_SetImage(context, &image), kOk);
+    EXPECT_EQ(MK_SetFaceLandmarks(context, Landmarks(), 122), kOk);
+  }
+  ~MakeupStage() { MK_Destroy(context); }
+  MakeupStage(const MakeupStage&) = delete;
+
+  const float (*Landmarks() const)[2] { return reinterpret_cast<const float(*)[2]>(points_.data()); }
+  uint32_t Yuv(int x, int y) const { return BK_GetPixel(frame.get(), x, y); }
+  std::array<int, 3> Rgb(int x, int y) const {
+    uint32_t rgb;
+    BK_YuvToRgb(Yuv(x, y), &rgb);
+    return {static_cast<int>(rgb >> 16), static_cast<int>(rgb >> 8 & 255), static_cast<int>(rgb & 255)};
+  }
+
+  OwnedImage frame;
+  ImageDesc image = {};  // the same pixels, as the engine hands them to makeup
+  MakeupContext* context = nullptr;
+
+ private:
+  FacePoints points_;
+};

@@ -1,0 +1,231 @@
+// The whole-portrait retouch: its label map, what the shipped network promises, and how its change comes home.
+#include "features/salon/salon.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "face/landmarks.h"
+#include "features/salon/steps.h"
+#include "imgconv/convert.h"
+#include "kit/mask.h"
+#include "nn/gpu/picture_net.h"
+#include "tools/common/drawn_face.h"
+#include "tools/common/model.h"
+
+namespace {
+
+using namespace face::landmarks;
+
+// A picture of the application with one drawn face and skin everywhere.
+struct Photo {
+  Photo(int width, int height, uint32_t format, int turns = 0) : drawn(width, height) {
+    const double scale = std::min(width, height) / 420.0;
+    drawn.AddFace(width / 2.0 - 256 * scale, height / 2.0 - 260 * scale, scale);
+    for (auto& p : drawn.points[0])
+      for (int i = 0; i < turns; ++i)  // about the middle; the pixels don't matter here
+        p = {static_cast<float>(width) / 2 - (p[1] - static_cast<float>(height) / 2),
+             static_cast<float>(height) / 2 + (p[0] - static_cast<float>(width) / 2)};
+    ImageDesc bgr = {BELVISTA_BGR888, width, height, 0, {drawn.bgr.data()}, {3 * width}};
+    pixels.resize(static_cast<size_t>(3) * width * height);
+    picture = {format, width, height, 0, {pixels.data(), pixels.data() + width * height}, {width, width}};
+    if (format == BELVISTA_BGR888) picture.pitch[0] = 3 * width;
+    if (format == BELVISTA_YUYV) picture.pitch[0] = 2 * width;
+    if (format == BELVISTA_BGR888)
+      pixels = drawn.bgr, picture.plane[0] = pixels.data();
+    else
+      EXPECT_EQ(0, CVT_ConvertDirect(&bgr, &picture, 255));
+    skin.assign(64 * 48, 255);
+    landmarks = {reinterpret_cast<const float(*)[2]>(drawn.points[0].data()), kLandmarks};
+  }
+
+  Result Retouch(int64_t level, const std::vector<uint8_t>& model, const ImageDesc* to = nullptr) {
+    Dulcamar_Handle* handle = nullptr;
+    Result result = Dulcamar_Create(nullptr, &handle);
+    if (result == kOk) result = Dulcamar_SetLevel(handle, level);
+    const ImageDesc mask = {BELVISTA_GREY, 64, 48, 0, {skin.data()}, {64}};
+    if (result == kOk)
+      result = Dulcamar_Process(handle, &picture, &mask, nullptr, 1, &landmarks, &eyes, to != nullptr ? to : &picture,
+                                model.data(), static_cast<int64_t>(model.size()));
+    Dulcamar_Destroy(handle);
+    return result;
+  }
+
+  DrawnPicture drawn;
+  std::vector<uint8_t> pixels, skin;
+  ImageDesc picture;
+  Dulcamar_LandmarkSet landmarks;
+  Dulcamar_EyeDiscs eyes = {};
+};
+
+// Stands in for the network: the upper left quarter, as the network sees it, gets darker by 40.
+Result DarkenCorner(int32_t width, int32_t height, const uint8_t* const* pictures, float* out) {
+  for (int32_t y = 0; y < height; ++y)
+    for (int32_t x = 0; x < width; ++x)
+      for (int c = 0; c < 3; ++c) {
+        const int seen = pictures[0][(int64_t{y} * width + x) * 3 + 2 - c];
+        const int value = y < height / 2 && x < width / 2 ? std::max(seen - 40, 0) : seen;
+        out[(int64_t{c} * height + y) * width + x] = (static_cast<float>(value) + 0.5f) / 127.5f - 1;
+      }
+  return kOk;
+}
+struct StandIn {
+  explicit StandIn(nn::PictureNetDouble stand_in) { nn::SetPictureNetDouble(stand_in); }
+  ~StandIn() { nn::SetPictureNetDouble(nullptr); }
+};
+
+TEST(Salon, LabelsEveryPartOfAFace) {
+  Photo photo(800, 600, BELVISTA_BGR888);
+  const auto& p = photo.drawn.points[0];
+  photo.eyes = {static_cast<int32_t>(p[kPupil1][0]),
+                static_cast<int32_t>(p[kPupil1][1]),
+                static_cast<int32_t>(p[kPupil2][0]),
+                static_cast<int32_t>(p[kPupil2][1]),
+                6,
+                6};
+  const auto middle = [&](int a, int b) {
+    return std::array<float, 2>{(p[a][0] + p[b][0]) / 2, (p[a][1] + p[b][1]) / 2};
+  };
+  const std::pair<std::array<float, 2>, int> expected[] = {
+      {{3, 3}, 255},
+      {middle(5, kNoseWing1), 42},
+      {middle(kBrow1Top, kBrow1Bottom), 84},
+      {middle(kBrow2Top, kBrow2Bottom), 84},
+      {p[kPupil1], 28},
+      {p[kPupil2], 28},
+      {middle(kUpperLipTop, kUpperLipBottom), 168},
+      {middle(kUpperLipBottom, kLowerLipTop), 180},
+      {middle(kNoseSide1, kNoseSide2), 210},
+  };
+  OwnedPlane labels(nullptr, 800, 600);
+  BK_PlaneFill(labels.get(), 255);
+  ASSERT_EQ(kOk,
+            salon::DrawLabels(
+                {nullptr, nullptr, photo.picture, photo.picture, {}, 1, &photo.landmarks, &photo.eyes, 0, nullptr, 0},
+                false, labels.get()));
+  for (const auto& [at, value] : expected)
+    EXPECT_EQ(value, labels->data[static_cast<int>(at[1]) * labels->pitch + static_cast<int>(at[0])])
+        << at[0] << ", " << at[1];
+}
+
+// Background, brows, lids, eyes and lips come out as they went in, all 256 values.
+TEST(SalonSlow, TheNetworkLeavesAllButSkinAlone) {
+  const std::vector<uint8_t> model = ReadModel();
+  ASSERT_FALSE(model.empty());
+  constexpr int kLabels[] = {0, 28, 84, 100, 126, 168, 180};
+  std::mt19937 random(4);
+  for (const bool wide : {true, false}) {
+    const int32_t width = wide ? salon::kLongSide : salon::kShortSide,
+                  height = wide ? salon::kShortSide : salon::kLongSide;
+    std::vector<uint8_t> bgr(static_cast<size_t>(3) * width * height), out(bgr.size());
+    for (uint8_t& byte : bgr) byte = static_cast<uint8_t>(random());
+    OwnedPlane labels(nullptr, width, height);
+    for (int32_t y = 0; y < height; ++y)
+      std::fill_n(labels->data + y * labels->pitch, width, static_cast<uint8_t>(kLabels[y * 7 / height]));
+    const ImageDesc picture = {BELVISTA_BGR888, width, height, 0, {bgr.data()}, {3 * width}};
+    ImageDesc retouched = picture;
+    retouched.plane[0] = out.data();
+    salon::Photo photo = {};
+    photo.model = model.data();
+    photo.model_size = static_cast<int64_t>(model.size());
+    ASSERT_EQ(kOk, salon::Dulcamar_RunNet(photo, picture, *labels, wide, &retouched));
+    EXPECT_TRUE(bgr == out) << wide;
+  }
+}
+
+// What the network changed arrives where it belongs, and nothing else moves: in every format, however the face lies.
+TEST(SalonSlow, CarriesTheChangeAlone) {
+  const StandIn network(DarkenCorner);
+  const std::vector<uint8_t> model(8);
+  const struct {
+    int width, height, turns;
+    uint32_t format;
+  } cases[] = {{640, 480, 0, BELVISTA_NV21}, {640, 480, 1, BELVISTA_NV12},   {640, 480, 2, BELVISTA_YUYV},
+               {640, 480, 3, BELVISTA_NV21}, {640, 480, 0, BELVISTA_BGR888}, {6000, 400, 0, BELVISTA_NV21}};
+  for (const auto& c : cases) {
+    Photo photo(c.width, c.height, c.format, c.turns);
+    const std::vector<uint8_t> before = photo.pixels;
+    std::vector<uint8_t> apart(before.size(), 77);
+    ImageDesc to = photo.picture;
+    to.plane[0] = apart.data();
+    if (to.plane[1] != nullptr) to.plane[1] = apart.data() + (photo.picture.plane[1] - photo.picture.plane[0]);
+    ASSERT_EQ(kOk, photo.Retouch(0, model, &to));
+    ASSERT_EQ(kOk, photo.Retouch(0, model));
+    // The network's upper left is the photo's, turned: quarters 0 to 3 as the head's top points up, right, down, left.
+    const bool right = c.turns == 1 || c.turns == 2, low = c.turns >= 2;
+    const int step = photo.picture.pitch[0] / c.width;
+    for (int y = 10; y < c.height; y += c.height / 7)
+      for (int x = 10; x < c.width; x += c.width / 9) {
+        const bool inside = (x >= c.width / 2) == right && (y >= c.height / 2) == low;
+        const bool near = std::abs(x - c.width / 2) < c.width / 40 || std::abs(y - c.height / 2) < c.height / 40;
+        const size_t at = static_cast<size_t>(y) * photo.picture.pitch[0] + static_cast<size_t>(x) * step;
+        const int moved = photo.pixels[at] - before[at];
+        if (near || before[at] < 50) continue;
+        if (inside)
+          EXPECT_NEAR(-40, moved, 8) << c.turns << " at " << x << ", " << y;
+        else
+          EXPECT_EQ(0, moved) << c.turns << " at " << x << ", " << y;
+        EXPECT_EQ(photo.pixels[at], apart[at]) << c.turns << " at " << x << ", " << y;
+      }
+  }
+}
+
+TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
+  Photo photo(320, 240, BELVISTA_NV21);
+  const std::vector<uint8_t> before = photo.pixels;
+  for (std::vector<uint8_t> model : {std::vector<uint8_t>(1), std::vector<uint8_t>(500000)}) {
+    EXPECT_NE(kOk, photo.Retouch(50, model));
+    EXPECT_TRUE(before == photo.pixels);
+  }
+  const StandIn network(DarkenCorner);
+  const std::vector<uint8_t> skin = std::exchange(photo.skin, std::vector<uint8_t>(photo.skin.size()));
+  EXPECT_EQ(kOk, photo.Retouch(50, {}));
+  EXPECT_TRUE(before == photo.pixels);
+  photo.skin = skin;
+
+  const int64_t blocks = platform::LiveHeapBlocks();
+  for (int64_t n = 1; n < 1000; ++n) {
+    photo.pixels = before;
+    platform::FailAllocation(n);
+    const Result result = photo.Retouch(0, std::vector<uint8_t>(8));
+    const bool never_reached = platform::FailAllocation(0) != 0;
+    EXPECT_TRUE(result == kOk || result == kErrorNoMemory) << n << ": " << result;
+    ASSERT_EQ(blocks, platform::LiveHeapBlocks()) << n;
+    if (never_reached) return;
+  }
+  FAIL() << "it allocates without end";
+}
+
+// Flat areas stay, whatever their value but 128; a step keeps its height; the refinement moves nothing by more than 9.
+TEST(Salon, FiltersKeepWhatTheyShould) {
+  for (const int value : {10, 63, 127, 200}) {
+    OwnedPlane plane(nullptr, 120, 90);
+    BK_PlaneFill(plane.get(), static_cast<uint8_t>(value));
+    ASSERT_EQ(kOk, salon::Dulcamar_GuidedFilter(nullptr, nullptr, plane.get()));
+    EXPECT_NEAR(value, plane->data[45 * plane->pitch + 60], 0) << value;
+  }
+  OwnedPlane plane(nullptr, 256, 128);
+  std::mt19937 random(2);
+  for (int y = 0; y < 128; ++y)
+    for (int x = 0; x < 256; ++x)
+      plane->data[y * plane->pitch + x] = static_cast<uint8_t>((x < 128 ? 80 : 180) + random() % 9);
+  std::vector<uint8_t> before(plane->data, plane->data + 128 * plane->pitch), skin(128 * 64);
+  for (int i = 0; i < 128 * 64; ++i) skin[i] = i % 128 < 64 ? 255 : 0;  // the left half
+  salon::Photo photo = {};
+  photo.level = 100;
+  photo.mask = {skin.data(), 128, 128, 64, {}};
+  ASSERT_EQ(kOk, salon::Dulcamar_Refine(photo, plane.get()));
+  int most = 0, on_skin = 0;
+  for (int y = 0; y < 128; ++y)
+    for (int x = 0; x < 256; ++x) {
+      const int moved = std::abs(plane->data[y * plane->pitch + x] - before[y * plane->pitch + x]);
+      most = std::max(most, moved);
+      if (x < 110) on_skin = std::max(on_skin, moved);
+    }
+  EXPECT_GT(most, 0);
+  EXPECT_LE(most, 9);
+  EXPECT_EQ(0, on_skin);
+}
+
+}  // namespace
