@@ -84,7 +84,7 @@ void alignRotationToMean(Eigen::Matrix2f& rotation, Eigen::VectorXf& landmarks, 
   const Eigen::Matrix2f product = points.transpose() * target;
   const Eigen::JacobiSVD<Eigen::Matrix2f> svd(product, Eigen::ComputeFullU | Eigen::ComputeFullV);
   rotation = svd.matrixU() * svd.matrixV().transpose();
-  points = (points * rotation).eval();
+  for (Eigen::Index i = 0; i < n; ++i) points.row(i) = Eigen::RowVector2f(points.row(i)) * rotation;
 }
 
 void fitSimilarityToTarget(Eigen::VectorXf& landmarks, const Eigen::VectorXf& target, Eigen::Matrix2f& matrix,
@@ -99,7 +99,8 @@ void fitSimilarityToTarget(Eigen::VectorXf& landmarks, const Eigen::VectorXf& ta
   offset[0] = float(fit.tx);
   offset[1] = float(fit.ty);
   Eigen::Map<PointMatrix> points(landmarks.data(), n, 2);
-  points = ((points * matrix).rowwise() + Eigen::RowVector2f(offset[0], offset[1])).eval();
+  const Eigen::RowVector2f shift(offset[0], offset[1]);
+  for (Eigen::Index i = 0; i < n; ++i) points.row(i) = Eigen::RowVector2f(points.row(i)) * matrix + shift;
 }
 
 void estimateTransform(Eigen::Matrix<float, 3, 2>& transform, const PointMatrix& from, const PointMatrix& to) {

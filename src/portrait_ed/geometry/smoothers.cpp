@@ -37,17 +37,17 @@ void follow(double& value, double measured, double limit) {
 
 bool LandmarkSmoother::update(const tv::Mat& landmarks) {
   if (landmarks.rows != kLandmarkCount) return false;
-  const Point2f* measured = pointsOf(landmarks, kLandmarkCount);
-  std::vector<Point2f> points(measured, measured + kLandmarkCount);
+  Point2f points[kLandmarkCount];
+  std::copy_n(pointsOf(landmarks, kLandmarkCount), kLandmarkCount, points);
   const bool finite =
-      std::all_of(points.begin(), points.end(), [](Point2f p) { return std::isfinite(p.x) && std::isfinite(p.y); });
+      std::all_of(points, points + kLandmarkCount, [](Point2f p) { return std::isfinite(p.x) && std::isfinite(p.y); });
   if (!finite) {
     smoothed.release();
     return false;
   }
-  const double unit = meanBridgeSegmentLength(points.data());
-  const Point2f anchor = noseCentroid(points.data());
-  moveNose(points.data(), anchor * -1);
+  const double unit = meanBridgeSegmentLength(points);
+  const Point2f anchor = noseCentroid(points);
+  moveNose(points, anchor * -1);
 
   bool steady = false;
   if (scale_ > 0) {
@@ -58,7 +58,7 @@ bool LandmarkSmoother::update(const tv::Mat& landmarks) {
   }
   scale_ = unit;
   if (!steady) {
-    history_ = std::move(points);
+    history_.assign(points, points + kLandmarkCount);
     anchor_ = anchor;
     smoothed.release();
     return false;
