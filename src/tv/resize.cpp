@@ -11,12 +11,28 @@
 #include "hwy/highway.h"
 #include "pixels/view.h"
 #include "platform/saturate.h"
+#include "tv/between.h"
 #include "tv/check.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace tv {
 namespace HWY_NAMESPACE {
 namespace {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+// Pixels of 3 or 4 bytes; reads 4 bytes of each and writes 4.
+void MixPixels(const uint8_t* row, int64_t bytes, const Between* columns, int64_t count, uint8_t* out) {
+  const hn::FixedTag<uint8_t, 4> d8;
+  const hn::FixedTag<int16_t, 4> d16;
+  for (int64_t x = 0; x < count; ++x, out += bytes) {
+    const uint8_t* at = row + columns[x].first * bytes;
+    const auto left = hn::PromoteTo(d16, hn::LoadU(d8, at)), right = hn::PromoteTo(d16, hn::LoadU(d8, at + bytes));
+    const auto way = hn::ShiftLeft<5>(hn::Sub(right, left));
+    const auto part = hn::MulHigh(way, hn::Set(d16, static_cast<int16_t>(columns[x].weight)));
+    hn::StoreU(hn::DemoteTo(d8, hn::Add(left, part)), d8, out);
+  }
+}
 
 // `weight` of `below` in 2048 parts.
 void MixRows(const uint8_t* HWY_RESTRICT above, const uint8_t* HWY_RESTRICT below, int32_t weight, int64_t count,
@@ -37,18 +53,9 @@ HWY_AFTER_NAMESPACE();
 namespace tv {
 
 HWY_EXPORT(MixRows);
+HWY_EXPORT(MixPixels);
 
 namespace {
-
-// Between which samples a drawn one lies: `weight` (in 2048 parts) of the one behind `first`.
-struct Between {
-  int32_t first, weight;
-  Between(double at, int32_t count) {
-    at = std::clamp(at, 0.0, static_cast<double>(count - 1));
-    first = std::max(std::min(static_cast<int32_t>(at), count - 2), 0);
-    weight = SaturatingRound<int32_t>((at - first) * 2048);
-  }
-};
 
 // One side of the pictures: sample i of the target lies at start + i * step of the source.
 struct Axis {
@@ -74,18 +81,24 @@ void Interpolate(const uint8_t* from, const pixels::View& source, uint8_t* to, c
   for (int64_t x = 0; x < target.width; ++x)
     columns.emplace_back(across.start + across.step * static_cast<double>(x), static_cast<int32_t>(source.width));
   const int second = source.width > 1 ? kBytes : 0;
+  // The last pixel has no fourth byte to read.
+  const auto whole = std::find_if(columns.begin(), columns.end(), [&](const Between& column) {
+    return kDrawn == 1 || column.first >= source.width - 2;
+  });
   ForRows(target.width, target.height, [&](int first, int end) {
     const size_t count = columns.size() * kDrawn;
-    std::vector<uint8_t> rows[2] = {std::vector<uint8_t>(count), std::vector<uint8_t>(count)}, mixed(count);
+    std::vector<uint8_t> rows[2] = {std::vector<uint8_t>(count + 1), std::vector<uint8_t>(count + 1)}, mixed(count);
     int32_t held[2] = {-1, -1};  // which rows of the source these are
     const auto stretched = [&](int32_t y) -> const uint8_t* {
       uint8_t* out = rows[y & 1].data();
       if (std::exchange(held[y & 1], y) == y) return out;
       const uint8_t* row = from + y * source.pitch[0];
-      for (const Between& column : columns) {
-        const uint8_t* at = row + column.first * kBytes;
+      HWY_DYNAMIC_DISPATCH(MixPixels)(row, kBytes, columns.data(), whole - columns.begin(), out);
+      out += (whole - columns.begin()) * kDrawn;
+      for (auto column = whole; column != columns.end(); ++column) {
+        const uint8_t* at = row + column->first * kBytes;
         for (int i = 0; i < kDrawn; ++i)
-          *out++ = static_cast<uint8_t>(at[i] + ((at[i + second] - at[i]) * column.weight >> 11));
+          *out++ = static_cast<uint8_t>(at[i] + ((at[i + second] - at[i]) * column->weight >> 11));
       }
       return rows[y & 1].data();
     };
