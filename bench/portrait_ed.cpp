@@ -73,11 +73,11 @@ int main(int argc, char** argv) {
   const ParamMap levels = allLevels();
   Measure("points of a face/ours", [&] { points.build(); });
   Measure("points of a face/peer", insertPoints);
-  Measure("points, all features/ours", [&] {
+  Measure("points and all features/ours", [&] {
     points.build();
     modifiers.applyAll(points.dense.data(), levels, points.measures);
   });
-  Measure("points, all features/peer", insertPoints);
+  Measure("points and all features/peer", insertPoints);
 
   const Problem problem;
   SimplexQpSolver solver(50);

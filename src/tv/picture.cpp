@@ -182,9 +182,4 @@ Mat imageDescToMat(const ImageDesc& image) {
   return mat;
 }
 
-void FourccBuffer::resizeTo(FourccBuffer& other, int new_width, int new_height) const {
-  if (new_width != width || new_height != height) fail(kTv, ErrorCode::NotImplemented);
-  copyTo(other);
-}
-
 }  // namespace tv

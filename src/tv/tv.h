@@ -151,7 +151,10 @@ struct FourccBuffer {
   Mat planeMat(int plane) const;  // over the planes; doesn't keep them alive
   void copyTo(FourccBuffer& other) const;
   FourccBuffer clone() const;
-  // A plain copy when the sizes are equal.
+  // Draws a part of the picture into `other`, which doesn't share its planes.
+  void resize(double x, double y, double part_width, double part_height, FourccBuffer& other, int width,
+              int height) const;
+  // The whole picture; a plain copy when the sizes are equal.
   void resizeTo(FourccBuffer& other, int width, int height) const;
   void release();
 

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <memory>
 #include <stdexcept>
 #include <string>
 #include <vector>
+
+#include "tools/common/drawn_face.h"
 
 namespace {
 
@@ -97,6 +100,23 @@ TEST_F(Pass, AStepThatThrowsDoesNotStopIt) {
   EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
   engine::SetTestStep(nullptr);
   EXPECT_NE(std::find(heard.begin(), heard.end(), "test step: stopped by an exception"), heard.end());
+}
+
+// Of two faces the first has no landmarks that make sense.
+TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
+  Prepare(2);
+  for (int face = 0; face < 2; ++face)
+    for (int i = 0; i < 122; ++i)
+      for (int axis = 0; axis < 2; ++axis)
+        engine->tracked_landmarks[face].point[i][axis] = face == 0 && i > 0 ? NAN : kCanonicalFace[i][axis] / 8;
+  for (int y = 0; y < kSide; ++y)
+    for (int x = 0; x < kSide; ++x) picture.plane[0][y * kSide + x] = static_cast<uint8_t>(4 * x);
+  const std::vector<uint8_t> before(picture.plane[0], picture.plane[0] + kSide * kSide);
+  settings.eFaceSlender.state = kStateOn;
+  std::fill_n(settings.eFaceSlender.levels, 2, 100);
+  ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  EXPECT_EQ(std::count(heard.begin(), heard.end(), "processPortrait: stopped by an exception"), 1);
+  EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
 }
 
 TEST_F(Pass, ProgressMayStopIt) {

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cmath>
 #include <thread>
 #include <vector>
 
 #include "pixels/codes.h"
+#include "pixels/view.h"
 #include "platform/log.h"
 #include "platform/memory.h"
 #include "platform/workers.h"
@@ -151,6 +153,46 @@ TEST(FourccBuffer, CopiesAPart) {
   EXPECT_EQ(copy.plane[1][copy.pitch[1] + 7], 2);
   EXPECT_EQ(copy.planeMat(1).cols, 4);
   EXPECT_EQ(CodeOf([&] { picture.roi(10, 0, 8, 2); }), ErrorCode::AssertionFailed);
+}
+
+// Halved and doubled pictures of every kind, against the formula; chroma comes from one sample.
+TEST(FourccBuffer, Resizes) {
+  for (const uint32_t format : {uint32_t{BELVISTA_GREY}, uint32_t{BELVISTA_NV21}, uint32_t{BELVISTA_I422},
+                                uint32_t{BELVISTA_BGR888}, uint32_t{BELVISTA_RGBA8888}, kFormatUyvy})
+    for (const auto& [width, height] : {std::pair(20, 14), {80, 50}, {26, 30}}) {
+      tv::FourccBuffer source, drawn;
+      source.create(40, 28, static_cast<int>(format));
+      const auto view = [](const tv::FourccBuffer& p) {
+        return pixels::ViewOf(&tv::formatLayout(p.format), p.width, p.height, p.plane, p.pitch);
+      };
+      const auto at = [&](const tv::FourccBuffer& p, int x, int y) {
+        return static_cast<int>(pixels::ReadPixel(view(p), x, y) >> 16);
+      };
+      for (int y = 0; y < 28; ++y)
+        for (int x = 0; x < 40; ++x)
+          pixels::WritePixel(view(source), x, y, uint32_t((x * 37 + y * 91) & 255) << 16 | 0x3070);
+      source.resizeTo(drawn, width, height);
+      for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+          const double u = std::clamp((x + 0.5) * 40 / width - 0.5, 0.0, 39.0);
+          const double v = std::clamp((y + 0.5) * 28 / height - 0.5, 0.0, 27.0);
+          const int i = std::min(static_cast<int>(u), 38), j = std::min(static_cast<int>(v), 26);
+          const auto mix = [](int a, int b, double part) {
+            return a + ((b - a) * int(std::lround(part * 2048)) >> 11);
+          };
+          ASSERT_EQ(at(drawn, x, y), mix(mix(at(source, i, j), at(source, i + 1, j), u - i),
+                                         mix(at(source, i, j + 1), at(source, i + 1, j + 1), u - i), v - j))
+              << std::hex << format << " " << x << " " << y;
+          ASSERT_EQ(pixels::ReadPixel(view(drawn), x, y) & 0xFFFF, format == BELVISTA_GREY ? 0u : 0x3070u);
+        }
+      EXPECT_EQ(CodeOf([&] { source.resize(0, 0, 20, 20, source, 40, 28); }), ErrorCode::AssertionFailed);
+      EXPECT_EQ(CodeOf([&] { source.resize(30, 0, 20, 20, drawn, 40, 28); }), ErrorCode::AssertionFailed);
+    }
+  tv::FourccBuffer thin, wide;
+  thin.create(1, 1, BELVISTA_GREY);
+  *thin.plane[0] = 7;
+  thin.resizeTo(wide, 5, 3);
+  EXPECT_EQ(wide.plane[0][2 * wide.pitch[0] + 4], 7);
 }
 
 // Four threads start loops at once, and each index starts another loop.

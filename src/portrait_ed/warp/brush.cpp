@@ -33,20 +33,20 @@ Brush::Brush(const pixels::View& to, const pixels::View& from)
   colours_ = layout.family == pixels::Family::kRgb;
   has_chroma_ = layout.yuv && layout.components == 3;
   bytes_ = layout.PixelBytes();
-  second_column_ = layout.family == pixels::Family::kPacked422 ? 1 : 0;
   first_ = FirstDrawn(to_parts_, colours_);
   sampler_ = {FirstDrawn(from_parts_, colours_), from.pitch[0], static_cast<int32_t>(from.width),
               static_cast<int32_t>(from.height)};
 }
 
 void Brush::CopySharedChroma(int64_t x, int64_t y, int32_t from_x, int32_t from_y) const {
-  const int32_t column = std::min(from_x >> kFraction, sampler_.width - 2);
-  const int32_t row = std::min(from_y >> kFraction, sampler_.height - 2);
   for (int i = 1; i < 3; ++i) {
     const pixels::Samples &to = to_parts_[i], &from = from_parts_[i];
-    const int64_t phase = i == 2 ? second_column_ : 0, sample_x = x >> to.shift_x, sample_y = y >> to.shift_y;
-    if ((x & 1) != phase || (y & to.shift_y) != 0 || sample_x > to.last_x || sample_y > to.last_y) continue;
-    to.data[sample_y * to.pitch + sample_x * to.step] = from.at(column, row);
+    const int64_t sample_x = x >> to.shift_x, sample_y = y >> to.shift_y;
+    if ((x & to.shift_x) != 0 || (y & to.shift_y) != 0 || sample_x > to.last_x || sample_y > to.last_y) continue;
+    // Half a sample further: the nearest one, not the one before.
+    const int32_t column = Advance(from_x, (kOne / 2) << from.shift_x) >> kFraction;
+    const int32_t row = Advance(from_y, (kOne / 2) << from.shift_y) >> kFraction;
+    to.data[sample_y * to.pitch + sample_x * to.step] = from.at(std::max(column, 0), std::max(row, 0));
   }
 }
 

@@ -61,14 +61,13 @@ class Brush {
                   : draw(integral_constant<int, 2>(), integral_constant<int, 1>());
   }
 
-  // Copies the chroma that the pixel is the first to use. Chroma isn't mixed.
+  // Copies the nearest chroma if the pixel is the first to use its own. Chroma isn't mixed.
   void CopyChroma(int64_t x, int64_t y, int32_t from_x, int32_t from_y) const {
     if (has_chroma_) CopySharedChroma(x, y, from_x, from_y);
   }
   bool has_chroma() const { return has_chroma_; }
-  // Pixels from one that may be the first to the next.
-  int chroma_step_x() const { return second_column_ ? 1 : 2; }
-  int chroma_step_y() const { return 1 << to_.layout->chroma_y; }
+  // Pixels from one that is the first to the next below.
+  int chroma_rows() const { return 1 << to_.layout->chroma_y; }
 
   // Strengths below 256 for the two curves.
   template <int kDrawn>
@@ -95,7 +94,6 @@ class Brush {
   uint8_t* first_;  // the first drawn byte of the first pixel
   int bytes_;
   bool colours_, has_chroma_;
-  int second_column_;  // of a pair, from where the second chroma is taken
 };
 
 }  // namespace portrait_ed

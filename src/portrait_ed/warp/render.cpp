@@ -272,7 +272,7 @@ struct GridPainter {
       });
     }
     if (!brush.has_chroma()) return;
-    cell.ForPixels(brush.chroma_step_x(), brush.chroma_step_y(), [&](int i, int j, Place at) {
+    cell.ForPixels(2, brush.chroma_rows(), [&](int i, int j, Place at) {
       if (at.x >= 0 && at.y >= 0) brush.CopyChroma(cell.x + i, cell.y + j, at.x, at.y);
     });
   }

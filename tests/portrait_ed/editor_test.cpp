@@ -1,0 +1,270 @@
+// The editor as the engine uses it, on the portrait.
+#include "portrait_ed/editor.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <numeric>
+#include <thread>
+
+#include "face.h"
+#include "platform/log.h"
+#include "platform/memory.h"
+#include "portrait_ed/warp/render.h"
+#include "tv/tv.h"
+
+namespace portrait_ed {
+namespace {
+
+constexpr int kSide = 512, kPoints = 122;
+
+struct DestroyEditor {
+  void operator()(PortraitEditor* editor) const { destroyPortraitEditor(&editor); }
+};
+using Editor = std::unique_ptr<PortraitEditor, DestroyEditor>;
+Editor Create() {
+  PortraitEditor* editor = nullptr;
+  EXPECT_EQ(createPortraitEditor(nullptr, &editor, nullptr), 0);
+  return Editor(editor);
+}
+
+// A patterned picture and faces in it.
+struct Scene {
+  std::vector<uint8_t> bgr = std::vector<uint8_t>(kSide * kSide * 3);
+  std::vector<Point2f> landmarks;
+  std::vector<float> poses, covered, flags;
+  std::vector<std::vector<NamedLevel>> levels;
+
+  Scene() {
+    for (int y = 0; y < kSide; ++y)
+      for (int x = 0; x < kSide; ++x)
+        for (int c = 0; c < 3; ++c)
+          At(x, y)[c] =
+              static_cast<uint8_t>(128 + 50 * std::sin((x + 30 * c) / 8.0) + 60 * std::sin(y / 6.0 + x / 40.0));
+  }
+  uint8_t* At(int x, int y) { return bgr.data() + 3 * (y * kSide + x); }
+  ImageDesc Picture() { return {BELVISTA_BGR888, kSide, kSide, 0, {bgr.data()}, {3 * kSide}}; }
+
+  void AddFace(std::vector<NamedLevel> wanted, Point2f shift = {0, 0}) {
+    for (int i = 0; i < kPoints; ++i) landmarks.push_back(portrait()[i] + shift);
+    poses.insert(poses.end(), 3, 0);
+    covered.insert(covered.end(), kPoints, 0);
+    flags.push_back(0);
+    levels.push_back(std::move(wanted));
+  }
+  FaceInput Input(const ImageDesc& picture) const {
+    return {&picture,
+            nullptr,
+            static_cast<uint32_t>(flags.size()),
+            static_cast<int32_t>(landmarks.size()),
+            &landmarks[0].x,
+            poses.data(),
+            covered.data(),
+            flags.data()};
+  }
+  int Draw(PortraitEditor& editor, int mode = 0, int version = 0) {
+    ImageDesc picture = Picture();
+    std::vector<FaceLevels> lists;
+    for (const auto& list : levels) lists.push_back({static_cast<uint32_t>(list.size()), list.data()});
+    const FaceInput input = Input(picture);
+    return processPortrait(&editor, &picture, &input, lists.data(), mode, version);
+  }
+};
+
+TEST(Editor, RefusesWithItsTexts) {
+  std::string line;
+  const platform::LogCapture capture([&line](int, std::string_view, std::string_view text) { line = text; });
+  const Editor editor = Create();
+  Scene scene;
+  scene.AddFace({});
+  const ImageDesc colour = scene.Picture();
+  ImageDesc grey = colour, other = colour;
+  grey.format = BELVISTA_GREY;
+  other.format = BELVISTA_RGB888;
+  const std::vector<Point2f> nowhere(kPoints);
+  const auto with = [&](auto&& change) {
+    FaceInput input = scene.Input(colour);
+    change(input);
+    return input;
+  };
+  const struct {
+    FaceInput input;
+    ImageDesc to;
+    int version;
+    const char* text;
+  } cases[] = {
+      {with([](FaceInput& in) { in.landmarkCount = 121; }), colour, 0,
+       "Invalid number of landmarks per face, 122 is required"},
+      {with([](FaceInput& in) { in.faceCount = 0x80000000, in.landmarkCount = 0; }), colour, 0,
+       "Invalid number of landmarks per face, 122 is required"},
+      {with([](FaceInput& in) { in.faceCount = 0, in.landmarkCount = 0; }), colour, 0, "Invalid landmarks"},
+      {with([&](FaceInput& in) { in.landmarks = &nowhere[0].x; }), colour, 0, "Invalid landmarks"},
+      {with([](FaceInput& in) { in.colour = nullptr; }), colour, 0, "No color image"},
+      {with([](FaceInput& in) { in.poses = nullptr; }), colour, 0, "No landmarks, poses or shelter flags"},
+      {with([](FaceInput&) {}), grey, 0, "The format of input and output images is not supported"},
+      {with([](FaceInput&) {}), other, 0, "Input and output must have same pixel format"},
+      {with([](FaceInput&) {}), colour, 2, "Unsupported version of rendering"},
+      {with([](FaceInput&) {}), colour, -1, "Unsupported version of rendering"},
+  };
+  const FaceLevels levels = {3, nullptr};
+  for (const auto& c : cases) {
+    ImageDesc to = c.to;
+    EXPECT_EQ(processPortrait(editor.get(), &to, &c.input, &levels, 0, c.version), kInvalidArgument) << c.text;
+    EXPECT_TRUE(line.ends_with(c.text)) << line;
+  }
+  EXPECT_EQ(createPortraitEditor(nullptr, nullptr, nullptr), kInvalidArgument);
+  EXPECT_TRUE(line.ends_with("Null pointer"));
+}
+
+TEST(Editor, KnowsItsVersions) {
+  const struct {
+    const char *name, *version;  // null: not known
+  } cases[] = {{"chin_lengthen_shape", "v1.1"},         {"nose_slender_shape", "v1.2"},
+               {"nose_augment_light", "v1.0"},          {"chin_lengthen_light", nullptr},
+               {"nose_augment_shape_preview", nullptr}, {nullptr, nullptr}};
+  for (const auto& c : cases) {
+    char version[10] = "before";
+    EXPECT_EQ(getModifierVersion(version, c.name), c.version != nullptr ? 0 : kUnknownModifier);
+    EXPECT_STREQ(version, c.version != nullptr ? c.version : "before");
+  }
+}
+
+TEST(Editor, DrawsOnlyWhatIsAskedFor) {
+  const int64_t before = platform::LiveHeapBlocks();
+  {
+    const Editor editor = Create();
+    Scene untouched;
+    const struct {
+      std::vector<NamedLevel> levels;
+      int mode;
+      bool drawn;
+    } cases[] = {
+        {{{"face_slender_shape", 0}, {"nose_augment_light", 0}, {nullptr, 100}, {"no_such_shape", 100}}, 0, false},
+        {{{"face_slender_shape", 60}}, 0, true},
+        {{{"face_slender_shape", -60}}, 1, true},
+        {{{"nose_augment_light", 100}}, 0, true},
+        {{{"nose_augment_light", 100}}, 1, false},  // no light in previews
+        {{{"auto_face_reshape_shape", 100}}, 0, true},
+        {{{"face_slender_shape", 0}, {"face_slender_shape", 60}}, 0, false},  // the first counts
+    };
+    for (const auto& c : cases) {
+      Scene scene;
+      scene.AddFace(c.levels);
+      EXPECT_EQ(scene.Draw(*editor, c.mode), 0);
+      EXPECT_EQ(scene.bgr != untouched.bgr, c.drawn) << c.levels[0].name << c.levels[0].level;
+      for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+          const bool below_mesh = x >= 168 && x < 284 && y >= 20 && y < 194;
+          ASSERT_TRUE(below_mesh || std::equal(scene.At(x, y), scene.At(x, y) + 3, untouched.At(x, y)));
+        }
+    }
+  }
+  EXPECT_EQ(platform::LiveHeapBlocks(), before);
+}
+
+// What covers a face's nose keeps it as it is.
+TEST(Editor, LeavesCoveredRegions) {
+  const Editor editor = Create();
+  Scene scene;
+  scene.AddFace({{"nose_augment_shape", 100}, {"nose_augment_light", 100}});
+  std::fill_n(scene.covered.begin() + 81, 12, 1.0f);
+  std::fill_n(scene.covered.begin() + 115, 5, 1.0f);
+  EXPECT_EQ(scene.Draw(*editor), 0);
+  EXPECT_EQ(scene.bgr, Scene().bgr);
+}
+
+TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
+  // Landmarks of a face that is turned a little, so that one of the two is flipped.
+  std::vector<Point2f> turned = readPoints("tests/portrait_ed/turned_faces.csv");
+  ASSERT_GE(turned.size(), size_t{kPoints});
+  Scene scene, mirrored;
+  for (Scene* each : {&scene, &mirrored}) {
+    each->AddFace({{"face_slender_shape", 100}, {"nose_slender_shape", 100}});
+    each->poses[1] = each == &scene ? -15 : 15;
+  }
+  tv::Mat points, swapped;
+  points.wrap(kPoints, 2, tv::kF32, turned.data());
+  mirrorLandmarks(swapped, points);
+  for (int i = 0; i < kPoints; ++i) {
+    scene.landmarks[i] = turned[i];
+    const Point2f other = *swapped.row<Point2f>(i);
+    mirrored.landmarks[i] = {kSide - 1 - other.x, other.y};
+  }
+  for (int y = 0; y < kSide; ++y)
+    for (int x = 0; x < kSide; ++x) std::copy_n(scene.At(x, y), 3, mirrored.At(kSide - 1 - x, y));
+
+  Flip flips[2];
+  int i = 0;
+  for (Scene* each : {&scene, &mirrored}) {
+    const Editor editor = Create();
+    const std::vector<uint8_t> before = each->bgr;
+    ASSERT_EQ(each->Draw(*editor), 0);
+    const FaceState& face = *editor->faces[0];
+    flips[i++] = face.flip;
+    // Once more without sharpening, which looks to the right.
+    each->bgr = before;
+    tv::FourccBuffer picture;
+    picture.fromImageDesc(each->Picture());
+    int level = -1;
+    renderWarp(picture, picture, {}, face.deformer->triangles(),
+               flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kSide),
+               flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kSide), face.deformer->vertices(),
+               false, true, false, false, &level, nullptr);
+    EXPECT_NE(each->bgr, before);
+  }
+  EXPECT_NE(flips[0], flips[1]);
+  int64_t difference = 0;
+  for (int y = 0; y < kSide; ++y)
+    for (int x = 0; x < kSide; ++x) difference += std::abs(scene.At(x, y)[0] - mirrored.At(kSide - 1 - x, y)[0]);
+  EXPECT_LT(static_cast<double>(difference) / (kSide * kSide), 0.15);
+}
+
+// Each face by its own values: with another one beside it a face looks as it does alone.
+TEST(Editor, FacesDontShareAnything) {
+  const std::vector<NamedLevel> slender = {{"face_slender_shape", 80}, {"auto_face_reshape_shape", 100}};
+  for (const int mode : {0, 1}) {
+    Scene alone, both;
+    alone.AddFace(slender, {-80, 0});
+    both.AddFace(slender, {-80, 0});
+    both.AddFace({{"chin_lengthen_shape", -100}, {"auto_face_reshape_shape", 50}}, {228, 290});  // at the corner
+    const Editor one = Create(), two = Create();
+    for (int frame = 0; frame < 2; ++frame) {
+      ASSERT_EQ(alone.Draw(*one, mode), 0);
+      ASSERT_EQ(both.Draw(*two, mode), 0);
+    }
+    for (int y = 0; y < 200; ++y)
+      for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));
+  }
+}
+
+TEST(Editor, TwoThreadsDrawAsOne) {
+  const auto draw = [](Scene& scene) {
+    scene.AddFace({{"face_slender_shape", 80}, {"eye_enlarge_shape", 70}, {"nose_augment_light", 100}});
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(scene.Draw(*Create()), 0);
+  };
+  Scene expected, one, two;
+  draw(expected);
+  std::thread other(draw, std::ref(one));
+  draw(two);
+  other.join();
+  EXPECT_EQ(one.bgr, expected.bgr);
+  EXPECT_EQ(two.bgr, expected.bgr);
+}
+
+TEST(Editor, FaceThatMakesNoSenseIsToldOrLeft) {
+  const Editor editor = Create();
+  for (const Point2f bad : {Point2f{NAN, NAN}, Point2f{1e30f, 5}, Point2f{100, 100}}) {
+    Scene scene;
+    scene.AddFace({{"face_slender_shape", 80}, {"auto_face_reshape_shape", 100}});
+    std::fill(scene.landmarks.begin(), scene.landmarks.end(), bad);
+    scene.landmarks[0] = {50, 50};
+    try {
+      EXPECT_EQ(scene.Draw(*editor), 0);
+    } catch (tv::ErrorCode) {
+    }
+    EXPECT_EQ(scene.bgr, Scene().bgr);
+  }
+}
+
+}  // namespace
+}  // namespace portrait_ed
