@@ -132,7 +132,7 @@ FaceShape OffsetToMix(FaceShapes& faces, const FaceShape& face, const FaceShape&
 // `smoother` may be null, here and below.
 FaceShape JawOffset(FaceShapes& faces, const NormalFace& face, ReshapeSmoother* smoother) {
   const FaceShape weights = PointWeights(10, 1, 3);
-  // The pull pushes: the best mix is none at all, and the jaw shrinks evenly, whoever is in the table.
+  // With this sign every face of the table is pushed away. The best mix is none at all, and the jaw shrinks evenly.
   FaceShape offset = faces.Mix(weights, JawPull(face.shape, weights), true) - face.shape;
   CapOffset(offset);
   if (smoother) smoother->smoothContour(offset, &face.scale);
