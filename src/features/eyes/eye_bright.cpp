@@ -11,6 +11,7 @@
 #include "features/eyes/pair.h"
 #include "kit/box_mean.h"
 #include "kit/fast_math.h"
+#include "kit/mask.h"
 #include "platform/outcome.h"
 #include "platform/saturate.h"
 
@@ -67,7 +68,10 @@ void LiftPlane(const BK_Plane& weight, const uint8_t curve[256], const BK_Plane&
 // ---- Irises
 // ----------------------------------------------------------------------------------------------------------
 
-uint8_t Median(uint8_t a, uint8_t b, uint8_t c) { return std::max(std::min(a, b), std::min(std::max(a, b), c)); }
+// By value, unlike those of the standard library: so the compiler makes vectors of the loops below.
+uint8_t Less(uint8_t a, uint8_t b) { return a < b ? a : b; }
+uint8_t More(uint8_t a, uint8_t b) { return a < b ? b : a; }
+uint8_t Median(uint8_t a, uint8_t b, uint8_t c) { return More(Less(a, b), Less(More(a, b), c)); }
 
 // Of 3 x 3 pixels, for all but the outermost pixels, which stay. Each column's three pixels are sorted once for all
 // windows that hold them.
@@ -86,17 +90,19 @@ class MedianFilter {
   }
 
  private:
-  void ApplyRow(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* out) const {
-    uint8_t *low = sorted_.get(), *middle = low + width_, *high = middle + width_;
+  void ApplyRow(const uint8_t* above, const uint8_t* row, const uint8_t* below, uint8_t* __restrict out) const {
+    uint8_t* const __restrict low = sorted_.get();
+    uint8_t* const __restrict middle = low + width_;
+    uint8_t* const __restrict high = middle + width_;
     for (int64_t x = 0; x < width_; ++x) {
       const uint8_t a = above[x], b = row[x], c = below[x];
-      low[x] = std::min({a, b, c});
+      low[x] = Less(Less(a, b), c);
       middle[x] = Median(a, b, c);
-      high[x] = std::max({a, b, c});
+      high[x] = More(More(a, b), c);
     }
     for (int64_t x = 1; x < width_ - 1; ++x) {
-      out[x] = Median(std::max({low[x - 1], low[x], low[x + 1]}), Median(middle[x - 1], middle[x], middle[x + 1]),
-                      std::min({high[x - 1], high[x], high[x + 1]}));
+      out[x] = Median(More(More(low[x - 1], low[x]), low[x + 1]), Median(middle[x - 1], middle[x], middle[x + 1]),
+                      Less(Less(high[x - 1], high[x]), high[x + 1]));
     }
   }
 
@@ -118,9 +124,11 @@ Result DeepenPlane(TMemHandle memory, const IrisDepth& depth, const BK_Plane& pl
   const auto change = [&](auto&& value) {
     for (int64_t y = 0; y < plane.height; ++y) {
       const uint8_t *weights = Row(depth.weight, y), *others = Row(other, y);
-      uint8_t* row = Row(plane, y);
-      for (int64_t x = 0; x < plane.width; ++x)
-        if (weights[x] != 0) row[x] = value(int32_t{row[x]}, int32_t{others[x]}, int32_t{weights[x]});
+      uint8_t* const __restrict row = Row(plane, y);
+      for (int64_t x = 0; x < plane.width; ++x) {
+        const uint8_t changed = value(int32_t{row[x]}, int32_t{others[x]}, int32_t{weights[x]});
+        row[x] = weights[x] != 0 ? changed : row[x];
+      }
     }
   };
   change([&](int32_t p, int32_t, int32_t m) { return Mix(depth.curve[p], p, m); });
@@ -138,16 +146,28 @@ Result DeepenPlane(TMemHandle memory, const IrisDepth& depth, const BK_Plane& pl
 
 Result DeepenIris(TMemHandle memory, const EyeRegion& eye, const EyeMeans& means, int64_t level, EyeColours* colours) {
   OwnedPlane weight(memory, eye.mask.width, eye.mask.height), other(memory, eye.mask.width, eye.mask.height);
-  const MedianFilter median(memory, eye.mask.width);
-  if (!weight || !other || !median) return kErrorNoMemory;
+  if (!weight || !other) return kErrorNoMemory;
   TRY(eyes::IrisWeight(memory, eye, weight.get()));
 
   const int32_t strength = static_cast<int32_t>(level * 256 / 100);
   const int64_t side = std::clamp<int64_t>(eye.iris.radius >> 2, 3, 15) | 1;
-  IrisDepth depth = {*weight, {}, strength, side, median, *other};
+  // The iris with as much around it as the windows see.
+  weight->rect = {};
+  BK_Rect box = BK_BoundingRectNotValue(weight.get(), 0);
+  if (BK_RectIsEmpty(box)) return kOk;
+  const auto margin = static_cast<int32_t>(side);
+  box = {box.left - margin, box.top - margin, box.right + margin, box.bottom + margin};
+  BK_RectClip(&box, 0, 0, weight->width, weight->height);
+  const auto cut = [&box](const BK_Plane& plane) {
+    return BK_PlaneSubView(&plane, box.left, box.top, box.right, box.bottom);
+  };
+  const BK_Plane inside = cut(*weight), scratch = cut(*other);
+  const MedianFilter median(memory, inside.width);
+  if (!median) return kErrorNoMemory;
+  IrisDepth depth = {inside, {}, strength, side, median, scratch};
   TRY(EyeBright_BuildToneCurve(2 * means.y / 3, 1.8f, depth.curve));
   for (int32_t i = 0; i < 256; ++i) depth.curve[i] = Mix(depth.curve[i], i, strength);
-  for (int channel = 0; channel < 3; ++channel) TRY(DeepenPlane(memory, depth, colours->Plane(channel)));
+  for (int channel = 0; channel < 3; ++channel) TRY(DeepenPlane(memory, depth, cut(colours->Plane(channel))));
   return colours->WriteBack(*weight);
 }
 
