@@ -17,12 +17,12 @@
 
 using eyes::EyeColours;
 using eyes::EyeRegion;
+using eyes::Row;
 
 namespace {
 
 constexpr VersionInfo kVersion = {3, 6, 0, 4, "EyeBright 3.6.0.4", "2026", "Belvista eyes"};
 
-uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
 uint8_t Mix(int32_t to, int32_t from, int32_t weight) {
   return static_cast<uint8_t>((to * weight + from * (256 - weight)) >> 8);
 }

@@ -13,6 +13,7 @@
 #include "platform/saturate.h"
 
 using namespace face::landmarks;
+using eyes::Row;
 
 namespace {
 
@@ -22,7 +23,6 @@ constexpr int kErrorEyeOutsideFace = -3;
 
 int32_t Width(const BK_Rect& rect) { return rect.right - rect.left; }
 int32_t Height(const BK_Rect& rect) { return rect.bottom - rect.top; }
-uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
 const uint8_t* YuvRow(const BK_Image& yuv, int64_t y) { return yuv.buffer + y * yuv.pitch[0]; }
 BK_Rect WholeOf(const BK_Plane& plane) {
   return {0, 0, static_cast<int32_t>(plane.width), static_cast<int32_t>(plane.height)};

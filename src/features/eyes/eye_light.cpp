@@ -13,12 +13,11 @@
 #include "platform/outcome.h"
 
 using eyes::EyeRegion;
+using eyes::Row;
 
 namespace {
 
 constexpr VersionInfo kVersion = {1, 1, 0, 26, "EyeLight 1.1.0.26", "2026", "Belvista eye lighting"};
-
-uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
 
 // Mean luma where the weight is strong; -1 when it is nowhere.
 int32_t IrisLuma(const BK_Plane& weight, const BK_Image& yuv) {

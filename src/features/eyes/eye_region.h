@@ -7,6 +7,8 @@
 
 namespace eyes {
 
+inline uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
+
 struct Iris {
   BK_Point centre;
   int64_t radius;  // 0: not known

@@ -4,17 +4,18 @@
 #include <cstdlib>
 
 #include "corvane/luma_view.h"
+#include "features/eyes/eye_region.h"
 #include "kit/box_mean.h"
 #include "kit/histogram.h"
 #include "kit/mask.h"
 #include "kit/rows.h"
 
+using eyes::Row;
+
 namespace {
 
 constexpr uint8_t kMark = 255;
 constexpr uint8_t kSurelyEye = 128;  // mask values above belong to the eye, whatever its surroundings look like
-
-uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
 
 // ---- Marks: closing gaps of up to two pixels
 // -------------------------------------------------------------------------

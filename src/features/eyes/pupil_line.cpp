@@ -18,6 +18,7 @@
 #include "platform/saturate.h"
 
 using namespace face::landmarks;
+using eyes::Row;
 
 namespace {
 
@@ -25,8 +26,6 @@ constexpr VersionInfo kVersion = {1, 1, 0, 2, "PupilLine 1.1.0.2", "2026", "Belv
 constexpr int kLidPoints = 6;
 
 using CurvePoints = kit::Owned<BK_PointList, nullptr, BK_FreeCurvePoints>;
-
-uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
 
 struct Lid {
   BK_Point points[kLidPoints];  // counted from the box's corner, towards the eye's outer end
