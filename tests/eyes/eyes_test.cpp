@@ -243,7 +243,7 @@ TEST(Eyes, OneFaceDoesNotStopTheOthers) {
 }
 
 // In small faces the boxes of two brows or two sharpened eyes meet.
-TEST(Eyes, PartsThatMeetGiveTheSameBytesEveryTime) {
+TEST(Eyes, ThreadsGiveTheSameBytesWherePartsMeet) {
   DrawnPicture picture(300, 300);
   picture.AddFace(0, 0, 0.55);
   std::vector<uint32_t> first;
