@@ -1,5 +1,5 @@
-"""Draws the materials in data/templates/: light and shadow for skin gloss, reflections for eye lighting, and the pack
-that every makeup context starts with.
+"""Draws the materials in data/templates/: light and shadow for skin gloss, reflections for eye lighting, brow hair, and the
+pack that every makeup context starts with.
 
     python3 tools/templates.py
 """
@@ -92,9 +92,65 @@ MOUTH = [(-2, 36), (59, 4), (120, 36), (59, 96), (59, 40), (59, 66)]
     + record(10, MOUTH, 128, 112, nothing)
     + record(15, MOUTH, 120, 100, nothing)
 )
+
+
+BROW_X = 64, 107, 170, 235, 296, 336
+BROW_MIDDLE = 88, 64, 52, 61, 78, 94
+BROW_HALF_HEIGHT = 1, 7, 10, 12, 13, 9
+BROW_DIRECTION = -26, -10, 5, 25, 45, 65  # degrees above "to the left"
+
+
+def along_brow(values, x):
+    """The value at x, between the nearest two of the table."""
+    i = max(k for k in range(len(BROW_X) - 1) if BROW_X[k] <= x)
+    share = (x - BROW_X[i]) / (BROW_X[i + 1] - BROW_X[i])
+    return values[i] + share * (values[i + 1] - values[i])
+
+
+def hair(dice, scale):
+    """Ink by pixel of one hair: a slightly bent stroke that thins and pales towards its tip."""
+    x = 64 + 272 * dice.random() ** 0.85
+    height = dice.uniform(-1, 1)  # 1: at the upper edge
+    y = along_brow(BROW_MIDDLE, x) - height * along_brow(BROW_HALF_HEIGHT, x)
+    angle = along_brow(BROW_DIRECTION, x) + 20 * height + dice.gauss(0, 5)
+    length = dice.uniform(14, 26) * (0.6 + 0.4 * min((x - 64) / 43, 1))
+    width, ink, bend = dice.uniform(1, 1.9), dice.uniform(0.3, 0.7), dice.uniform(-12, 12)
+    stroke = {}
+    steps = int(2 * length * scale)
+    for i in range(steps):
+        share = i / steps
+        radius = scale * width * (1 - 0.8 * share) / 2
+        reach = int(radius) + 1
+        column, row = round(x * scale), round(y * scale)
+        for v in range(row - reach, row + reach + 1):
+            for u in range(column - reach, column + reach + 1):
+                if math.hypot(u - x * scale, v - y * scale) <= radius:
+                    stroke[u, v] = max(stroke.get((u, v), 0), ink * (1 - 0.5 * share))
+        turned = math.radians(angle + bend * share)
+        x -= math.cos(turned) * length / steps
+        y -= math.sin(turned) * length / steps
+    return stroke
+
+
+def brow_hair(name, hairs=700, scale=3):
+    """400 x 150, grey: a brow whose outer end lies on the left, drawn larger and averaged."""
+    dice = random.Random(1)
+    bare = [[1.0] * (400 * scale) for _ in range(150 * scale)]
+    for _ in range(hairs):
+        for (u, v), ink in hair(dice, scale).items():
+            bare[v][u] *= 1 - ink
+    pixels = bytearray()
+    for y in range(150):
+        for x in range(400):
+            block = sum(sum(row[x * scale:(x + 1) * scale]) for row in bare[y * scale:(y + 1) * scale])
+            pixels.append(int(250 - 208 * (1 - block / scale**2) + 0.5))
+    (FOLDER / name).write_bytes(pixels)
+
+
 grey("gloss_nose_sides.bin", nose_sides)
 grey("gloss_nose_light.bin", nose_light)
 colour("eye_light_glow.bin", 20, 33, 47, 44, 84, 60)
 colour("eye_light_spot.bin", 180, 180, 180, 64, 40, 24)
 colour("eye_light_window.bin", 150, 150, 150, 52, 44, 30)
 colour("eye_light_ring.bin", 120, 120, 120, 64, 64, 44)
+brow_hair("brow_hair.bin")

@@ -19,22 +19,10 @@ using corvane::EyeRegion;
 using corvane::FaceRegions;
 using corvane::LevelWeight;
 using corvane::OwnedRegion;
-
-int32_t Width(const MkRect& rect) { return rect.right - rect.left; }
-int32_t Height(const MkRect& rect) { return rect.bottom - rect.top; }
-bool IsEmpty(const MkMask& mask) { return mask.data == nullptr || Width(mask.rect) < 1 || Height(mask.rect) < 1; }
-
-// `source`, cut to the picture's pixels (0, 0) to (right, bottom), right and bottom exclusive.
-MkMask Clip(const MkMask& source, int64_t right, int64_t bottom) {
-  MkMask clipped = source;
-  clipped.rect.left = std::max(source.rect.left, 0);
-  clipped.rect.top = std::max(source.rect.top, 0);
-  clipped.rect.right = static_cast<int32_t>(std::min<int64_t>(source.rect.right, right));
-  clipped.rect.bottom = static_cast<int32_t>(std::min<int64_t>(source.rect.bottom, bottom));
-  if (IsEmpty(clipped)) return {};
-  clipped.data += clipped.rect.left - source.rect.left + (clipped.rect.top - source.rect.top) * source.pitch;
-  return clipped;
-}
+using kit::Clip;
+using kit::Height;
+using kit::IsEmpty;
+using kit::Width;
 
 // A copy with room for `margin` pixels around the region, inside a picture of the given size.
 bool BK_PadRegion(TMemHandle memory, const MkMask& source, int32_t margin, int64_t width, int64_t height,

@@ -115,6 +115,14 @@ void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y) {
       image->plane[i] += pixels::Rows(*layout, i, y) * image->pitch[i] + pixels::RowBytes(*layout, i, x);
 }
 
+BK_Image PartOf(const BK_Image& image, const BK_Rect& rect) {
+  BK_Image part = image;
+  BK_OffsetImage(&part, rect.left, rect.top);
+  part.width = rect.right - rect.left;
+  part.height = rect.bottom - rect.top;
+  return part;
+}
+
 uint32_t BK_GetPixel(const BK_Image* image, int64_t x, int64_t y) {
   return image != nullptr ? pixels::ReadPixel(kit::PixelsOf(*image), x, y) : 0;
 }

@@ -112,6 +112,7 @@ template <typename Record, auto Allocate, auto Free>
 class Owned {
  public:
   Owned() = default;
+  explicit Owned(TMemHandle memory) : memory_(memory) {}  // empty, for a call that fills the record
   template <typename... Size>
   explicit Owned(TMemHandle memory, Size... size) : memory_(memory) {
     static_cast<void>(Allocate(memory, &record_, size...));  // a failure leaves the record empty
@@ -162,6 +163,8 @@ Result BK_NormalizeImage(BK_Image* image);
 Result BK_CopyImage(const BK_Image* source, BK_Image* destination);
 // Makes the header a view whose pixel (0, 0) is the old pixel (x, y); width and height stay. Chroma needs even steps.
 void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y);
+// The part inside `rect` as a view. Left and top are even where chroma is shared.
+BK_Image PartOf(const BK_Image& image, const BK_Rect& rect);
 // One pixel as first component << 16 | second << 8 | third, in the format's own order.
 uint32_t BK_GetPixel(const BK_Image* image, int64_t x, int64_t y);
 void BK_SetPixel(const BK_Image* image, int64_t x, int64_t y, uint32_t value);

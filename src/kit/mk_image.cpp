@@ -269,3 +269,14 @@ void MK_ResizeImage(const MkImage* source, MkImage* destination, uint32_t mode) 
       MK_SetPixel(destination, x, y, MK_GetPixel(source, left, top));
     }
 }
+
+MkMask kit::Clip(const MkMask& mask, int64_t right, int64_t bottom) {
+  MkMask clipped = mask;
+  clipped.rect.left = std::max(mask.rect.left, 0);
+  clipped.rect.top = std::max(mask.rect.top, 0);
+  clipped.rect.right = static_cast<int32_t>(std::min<int64_t>(mask.rect.right, right));
+  clipped.rect.bottom = static_cast<int32_t>(std::min<int64_t>(mask.rect.bottom, bottom));
+  if (IsEmpty(clipped)) return {};
+  clipped.data += clipped.rect.left - mask.rect.left + (clipped.rect.top - mask.rect.top) * mask.pitch;
+  return clipped;
+}

@@ -63,6 +63,14 @@ void MK_ResizeImage(const MkImage* source, MkImage* destination, uint32_t mode);
 
 namespace kit {
 
+inline int32_t Width(const MkRect& rect) { return rect.right - rect.left; }
+inline int32_t Height(const MkRect& rect) { return rect.bottom - rect.top; }
+inline bool IsEmpty(const MkMask& mask) {
+  return mask.data == nullptr || Width(mask.rect) < 1 || Height(mask.rect) < 1;
+}
+// The part of the mask at the picture's pixels (0, 0) to (right, bottom), right and bottom exclusive.
+MkMask Clip(const MkMask& mask, int64_t right, int64_t bottom);
+
 // Turns a picture clockwise by 0 to 3 quarters. Both pictures have one format, the application's or the makeup
 // engine's, and the destination the turned size; kErrorInvalidArgument otherwise. 4:2:2 chroma, which is finer in one
 // direction, becomes the mean of the two pixels that share it. An odd last row or column of 4:2:0 takes the chroma of

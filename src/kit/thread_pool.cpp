@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 #include <new>
 
 #include "platform/workers.h"
@@ -80,4 +81,24 @@ Result kit::RunStripes(BK_ThreadPool* pool, const StripeRun& run) {
   for (int64_t i = 0; i < stripes; ++i)
     if (results[i] != 0) return results[i];
   return kOk;
+}
+
+Result kit::RunEachOf(BK_ThreadPool* pool, int64_t count, Result (*call)(void* job, int64_t i), void* job) {
+  std::mutex mutex;
+  int64_t first = count;
+  Result code = kOk;
+  const auto run = [&](int64_t i) {
+    const Result result = call(job, i);
+    if (result == kOk) return;
+    const std::lock_guard lock(mutex);
+    if (i > first) return;
+    first = i;
+    code = result;
+  };
+  if (pool != nullptr) {
+    pool->lease.Run(count, pool->workers, run);
+  } else {
+    for (int64_t i = 0; i < count; ++i) run(i);
+  }
+  return code;
 }

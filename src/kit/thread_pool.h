@@ -33,6 +33,17 @@ struct StripeRun {
 };
 Result RunStripes(BK_ThreadPool* pool, const StripeRun& run);
 
+Result RunEachOf(BK_ThreadPool* pool, int64_t count, Result (*call)(void* job, int64_t i), void* job);
+// Runs job(i), which returns a Result, for every i below `count` on the pool. Returns the first code other than 0, in
+// the order of i.
+template <typename Job>
+Result RunEach(BK_ThreadPool* pool, int64_t count, Job&& job) {
+  using Plain = std::remove_reference_t<Job>;
+  return RunEachOf(
+      pool, count, [](void* self, int64_t i) -> Result { return (*static_cast<Plain*>(self))(i); },
+      const_cast<void*>(static_cast<const void*>(&job)));
+}
+
 }  // namespace kit
 
 // Cuts rows 0 to `rows` into one stripe for each worker and runs `job(index, top, bottom)`, which returns a Result, for

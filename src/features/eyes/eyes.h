@@ -4,7 +4,7 @@
 // Order: a feature's setters, then its process, which changes the image in place. Pointers to levels, colours and
 // templates stay the caller's and must live until then.
 //
-// Not there yet: every call answers kErrorNotThere.
+// The second group is not there yet: its calls answer kErrorNotThere.
 #pragma once
 
 #include <cstdint>
@@ -30,16 +30,10 @@ struct PupilLineParams {
 
 struct EyeLightParams {
   const int64_t* levels = nullptr;
-  int64_t mode = 0;  // 0 or 1
-  BK_Image textures[3] = {};
+  int64_t mode = 0;       // 0 or 1
+  BK_Image texture = {};  // the first of the three, which alone is drawn
 
-  // Carried from frame to frame, a face each. Negative floats: none yet.
-  int64_t mirror[10] = {};
-  int64_t store_gain[10] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
-  float angle[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
-  float previous_angle[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
-  float gain[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
-  float previous_gain[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+  float gain[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};  // of each face in the last frame of a video; -1: none yet
 };
 
 struct EyebrowParams {
@@ -52,7 +46,7 @@ struct BrowDyeParams {
   const int64_t* levels = nullptr;
 };
 
-const VersionInfo* EyeBright_GetVersion();  // null, like all version getters here: the module is not there
+const VersionInfo* EyeBright_GetVersion();  // null, like all version getters here, while a module is not there
 const VersionInfo* EyeLight_GetVersion();
 const VersionInfo* PupilLine_GetVersion();
 const VersionInfo* BrowDye_GetVersion();
@@ -63,19 +57,20 @@ const VersionInfo* EyeColor_GetVersion();
 const VersionInfo* ContactLens_GetVersion();
 const VersionInfo* CatchLight_GetVersion();
 
-Result EyeBright_SetLevels(CorvaneContext* context, const int64_t* a, const int64_t* b, const int64_t* c);
-Result EyeBright_Process(CorvaneContext* context, const BK_Image* source, BK_Image* destination);
+Result EyeBright_SetLevels(CorvaneContext* context, const int64_t* whitening, const int64_t* iris,
+                           const int64_t* sharpening);
+Result EyeBright_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination);
 Result EyeLight_SetLevels(CorvaneContext* context, const int64_t* levels);
 Result EyeLight_SetMode(CorvaneContext* context, int64_t mode);  // 0 or 1
-Result EyeLight_SetTextures(CorvaneContext* context, const BK_Image* first, const BK_Image* second,
-                            const BK_Image* third);
-Result EyeLight_Process(CorvaneContext* context, const BK_Image* source, BK_Image* destination);
+Result EyeLight_SetTextures(CorvaneContext* context, const EngineImage* first, const EngineImage* second,
+                            const EngineImage* third);
+Result EyeLight_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination);
 Result PupilLine_SetLevels(CorvaneContext* context, const int64_t* levels);
-Result PupilLine_Process(CorvaneContext* context, const BK_Image* source, BK_Image* destination);
-Result Eyebrow_SetLevels(CorvaneContext* context, const int64_t* a, const int64_t* b);
-Result Eyebrow_Process(CorvaneContext* context, BK_Image* image);
+Result PupilLine_Process(CorvaneContext* context, const EngineImage* source, const EngineImage* destination);
+Result Eyebrow_SetLevels(CorvaneContext* context, const int64_t* contrast, const int64_t* saturation);
+Result Eyebrow_Process(CorvaneContext* context, const EngineImage* image);
 Result BrowDye_SetParams(CorvaneContext* context, const uint32_t* colours, const int64_t* levels);
-Result BrowDye_Process(CorvaneContext* context, BK_Image* image);
+Result BrowDye_Process(CorvaneContext* context, const EngineImage* image);
 
 Result EyeColor_SetLevel(MakeupContext* context, int64_t level);
 Result EyeColor_SetColor(MakeupContext* context, uint32_t colour);

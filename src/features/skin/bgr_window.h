@@ -10,11 +10,8 @@ namespace skin {
 class BgrWindow {
  public:
   // Left and top of `rect` are even.
-  BgrWindow(TMemHandle memory, const BK_Image& image, const BK_Rect& rect) : view_(image) {
-    BK_OffsetImage(&view_, rect.left, rect.top);
-    view_.width = rect.right - rect.left;
-    view_.height = rect.bottom - rect.top;
-    colours_ = view_;
+  BgrWindow(TMemHandle memory, const BK_Image& image, const BK_Rect& rect)
+      : view_(PartOf(image, rect)), colours_(view_) {
     if (image.format == BK_FMT_BGR) return;
     copy_ = OwnedImage(memory, BK_FMT_BGR, view_.width, view_.height);
     result_ = copy_ ? BK_ConvertImage(&view_, copy_.get()) : Result(kErrorNoMemory);

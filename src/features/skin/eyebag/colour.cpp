@@ -30,7 +30,7 @@ Result Depouch_CheekColour(TMemHandle memory, const Eye& eye, const BK_Image& im
   window.right -= (window.right - window.left) & 1;
   window.bottom -= (window.bottom - window.top) & 1;
   if (BK_RectIsEmpty(window)) return kErrorInvalidArgument;
-  const BK_Image view = Depouch_ViewAtRect(image, window);
+  const BK_Image view = PartOf(image, window);
   OwnedImage yuv(memory, BK_FMT_YUV, view.width, view.height);
   if (!yuv) return kErrorNoMemory;
   BK_DownscaleImage(&view, yuv.get(), 1, 1);

@@ -169,12 +169,4 @@ Result FindSoftArea(TMemHandle memory, const Eye& eye, const BK_Image& image, co
   return result;
 }
 
-BK_Image Depouch_ViewAtRect(const BK_Image& image, const BK_Rect& rect) {
-  BK_Image view = image;
-  BK_OffsetImage(&view, rect.left, rect.top);
-  view.width = rect.right - rect.left;
-  view.height = rect.bottom - rect.top;
-  return view;
-}
-
 }  // namespace depouch

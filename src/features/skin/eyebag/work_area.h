@@ -31,7 +31,4 @@ inline constexpr Reach kSoftReach = {0.45f, 1.0f, 0.15f, 8}, kColourReach = {0.3
 Result FindStrongArea(TMemHandle memory, const Eye& eye, const BK_Image& image, WorkArea* out);
 Result FindSoftArea(TMemHandle memory, const Eye& eye, const BK_Image& image, const Reach& reach, WorkArea* out);
 
-// The part of the picture inside the rectangle.
-BK_Image Depouch_ViewAtRect(const BK_Image& image, const BK_Rect& rect);
-
 }  // namespace depouch

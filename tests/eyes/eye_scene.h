@@ -1,0 +1,94 @@
+// Faces with irises for the eye and brow features, and what these change about them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "features/eyes/eyes.h"
+#include "makeup/makeup.h"
+#include "tests/skin/faces.h"
+
+inline constexpr double kIrisRadius = 8;  // of a drawn face at scale 1
+
+class EyeScene {
+ public:
+  EyeScene(const DrawnPicture& picture, uint32_t format, double iris_radius, uint64_t mode = kStillMode)
+      : points_(picture.points), scene_(format, picture.width, picture.height, FacesOf(picture), mode) {
+    Draw(picture, &scene_);
+    for (const auto& p : picture.points) {
+      const auto radius = static_cast<int32_t>(std::lround(iris_radius));
+      irises_.push_back({static_cast<int32_t>(p[120][0]), static_cast<int32_t>(p[120][1]),
+                         static_cast<int32_t>(p[121][0]), static_cast<int32_t>(p[121][1]), radius, radius});
+    }
+    // Null until the makeup engine is there; then the masks are its own.
+    static_cast<void>(MK_Create(nullptr, &makeup_));
+    context()->makeup = makeup_;
+    context()->eye_records = irises_.data();
+    context()->dark_level = 0;
+  }
+  ~EyeScene() {
+    if (makeup_ != nullptr) MK_Destroy(makeup_);
+  }
+
+  CorvaneContext* context() { return scene_.context(); }
+  const EngineImage* image() { return scene_.image(); }
+  Scene& scene() { return scene_; }
+
+  std::vector<uint32_t> Pixels() {
+    std::vector<uint32_t> pixels;
+    for (int y = 0; y < scene_.frame().height; ++y)
+      for (int x = 0; x < scene_.frame().width; ++x) pixels.push_back(scene_.Pixel(x, y));
+    return pixels;
+  }
+
+ private:
+  std::vector<DrawnPicture::Points> points_;
+  Scene scene_;
+  std::vector<CorvaneEyeRecord> irises_;
+  MakeupContext* makeup_ = nullptr;
+};
+
+// How far a pixel lies outside of the landmarks' closed outline; 0 inside.
+inline double DistanceTo(const DrawnPicture::Points& points, int first, int count, double x, double y) {
+  bool inside = false;
+  double nearest = 1e9;
+  for (int i = 0, j = count - 1; i < count; j = i++) {
+    const double ax = points[first + j][0], ay = points[first + j][1];
+    const double dx = points[first + i][0] - ax, dy = points[first + i][1] - ay;
+    if ((ay > y) != (ay + dy > y) && x < ax + dx * (y - ay) / dy) inside = !inside;
+    const double along = std::clamp(((x - ax) * dx + (y - ay) * dy) / (dx * dx + dy * dy), 0.0, 1.0);
+    nearest = std::min(nearest, std::hypot(x - ax - along * dx, y - ay - along * dy));
+  }
+  return inside ? 0 : nearest;
+}
+
+// Of one level for every face.
+struct Levels {
+  explicit Levels(int64_t level) { std::fill_n(values, 10, level); }
+  int64_t values[10];
+};
+
+inline Result Brighten(EyeScene* face, int64_t whitening, int64_t iris, int64_t sharpening = 0) {
+  const Levels levels[3] = {Levels(whitening), Levels(iris), Levels(sharpening)};
+  EXPECT_EQ(EyeBright_SetLevels(face->context(), levels[0].values, levels[1].values, levels[2].values), kOk);
+  return EyeBright_Process(face->context(), face->image(), face->image());
+}
+inline Result DrawPupilLine(EyeScene* face, int64_t level) {
+  const Levels levels(level);
+  EXPECT_EQ(PupilLine_SetLevels(face->context(), levels.values), kOk);
+  return PupilLine_Process(face->context(), face->image(), face->image());
+}
+inline Result EnhanceBrows(EyeScene* face, int64_t contrast, int64_t saturation = 0) {
+  const Levels levels[2] = {Levels(contrast), Levels(saturation)};
+  EXPECT_EQ(Eyebrow_SetLevels(face->context(), levels[0].values, levels[1].values), kOk);
+  return Eyebrow_Process(face->context(), face->image());
+}
+inline Result DyeBrows(EyeScene* face, int64_t level) {
+  const Levels levels(level);
+  uint32_t colours[10];
+  std::fill_n(colours, 10, 0x1E2E4A);
+  EXPECT_EQ(BrowDye_SetParams(face->context(), colours, levels.values), kOk);
+  return BrowDye_Process(face->context(), face->image());
+}

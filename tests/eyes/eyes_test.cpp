@@ -1,0 +1,310 @@
+// Eyes and brows on drawn faces.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "data/embedded.h"
+#include "features/eyes/eye_bright.h"
+#include "features/eyes/eye_light.h"
+#include "features/eyes/eyebrow.h"
+#include "tests/eyes/eye_scene.h"
+
+namespace {
+
+constexpr double kScale = 1;  // faces 270 pixels wide
+constexpr int kSide = 512;
+
+DrawnPicture Upright(double x = 0) {
+  DrawnPicture picture(kSide, kSide);
+  picture.AddFace(x, 0, kScale);
+  for (int i = 0; i < kSide * kSide; ++i)
+    if (picture.At(i % kSide, i / kSide) == 0xF0F0F0) picture.Set(i % kSide, i / kSide, 0xB0B0B0);
+  AddTexture(&picture, 3);
+  return picture;
+}
+
+// By a quarter, so that the chin points left.
+DrawnPicture Turned(const DrawnPicture& from) {
+  DrawnPicture to(from.height, from.width);
+  const auto side = static_cast<float>(from.height - 1);
+  for (int y = 0; y < from.height; ++y)
+    for (int x = 0; x < from.width; ++x) to.Set(from.height - 1 - y, x, from.At(x, y));
+  for (DrawnPicture::Points points : from.points) {
+    for (auto& p : points) p = {side - p[1], p[0]};
+    to.points.push_back(points);
+  }
+  for (const auto& r : from.rects) to.rects.push_back({from.height - r[3], r[0], from.height - r[1], r[2]});
+  return to;
+}
+
+struct Means {
+  double white, iris, lash, brow;
+};
+
+// Whites without their rim, irises, a band along the upper lids, and brows.
+Means MeansOf(EyeScene* face, const DrawnPicture::Points& points) {
+  struct {
+    double sum = 0, count = 0;
+    void Add(double value) { sum += value, ++count; }
+    double Mean() const { return sum / std::max(count, 1.0); }
+  } white, iris, lash, brow;
+  const BK_Image& frame = face->scene().frame();
+  for (int y = 0; y < frame.height; ++y)
+    for (int x = 0; x < frame.width; ++x) {
+      const double luma = face->scene().Luma(x, y);
+      for (int eye = 0; eye < 2; ++eye) {
+        const auto& pupil = points[120 + eye];
+        const double from_pupil = std::hypot(x - pupil[0], y - pupil[1]) / (kScale * kIrisRadius);
+        if (from_pupil > 5) continue;
+        const bool inside = DistanceTo(points, 57 + 12 * eye, 12, x, y) == 0;
+        if (inside && from_pupil < 0.8) iris.Add(luma);
+        if (inside && from_pupil > 1.2 && luma > 100) white.Add(luma);
+        const auto& lid = points[eye == 0 ? 59 : 73];
+        if (std::hypot(x - lid[0], y - lid[1]) < 3) lash.Add(luma);
+      }
+      for (int first : {37, 47})
+        if (std::abs(x - points[first][0]) < 150 && DistanceTo(points, first, 10, x, y) == 0) brow.Add(luma);
+    }
+  return {white.Mean(), iris.Mean(), lash.Mean(), brow.Mean()};
+}
+
+struct Feature {
+  const char* name;
+  std::function<Result(EyeScene*, int64_t)> run;
+  int64_t usual;        // level
+  double Means::*part;  // that changes
+  int direction;        // 1: it becomes lighter
+  int outline, points;  // of the landmarks around it on side 1
+  double reach;         // pixels outside of them
+};
+
+const Feature kFeatures[] = {
+    {"white", [](EyeScene* f, int64_t level) { return Brighten(f, level, 0); }, 30, &Means::white, 1, 57, 12, 4},
+    {"iris", [](EyeScene* f, int64_t level) { return Brighten(f, 0, level); }, 30, &Means::iris, -1, 57, 12, 2},
+    {"sharpening", [](EyeScene* f, int64_t level) { return Brighten(f, 0, 0, level); }, 50, &Means::iris, -1, 57, 12,
+     24},
+    {"pupil line", DrawPupilLine, 30, &Means::lash, -1, 57, 12, 24},
+    {"brow", [](EyeScene* f, int64_t level) { return EnhanceBrows(f, level); }, 35, &Means::brow, -1, 37, 10, 30},
+    {"dye", DyeBrows, 60, &Means::brow, 0, 37, 10, 30},
+};
+
+void ExpectOnlyNear(EyeScene* face, const std::vector<uint32_t>& before, const DrawnPicture::Points& points,
+                    const Feature& feature) {
+  const std::vector<uint32_t> after = face->Pixels();
+  const int width = face->scene().frame().width;
+  for (size_t i = 0; i < after.size(); ++i) {
+    if (after[i] == before[i]) continue;
+    const double x = static_cast<double>(i % width), y = static_cast<double>(i / width);
+    ASSERT_LE(std::min(DistanceTo(points, feature.outline, feature.points, x, y),
+                       DistanceTo(points, feature.outline + feature.points, feature.points, x, y)),
+              feature.reach)
+        << x << " " << y;
+  }
+}
+
+}  // namespace
+
+TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
+  const DrawnPicture upright = Upright();
+  // The last frame's left edge passes through an eye.
+  const DrawnPicture pictures[] = {upright, Turned(upright), Upright(-kScale * 201)};
+  for (const Feature& feature : kFeatures)
+    for (const DrawnPicture& picture : pictures) {
+      SCOPED_TRACE(testing::Message() << feature.name << ", picture " << &picture - pictures);
+      double moved = 0;
+      for (const int64_t level : {feature.usual, int64_t{100}}) {
+        EyeScene face(picture, BK_FMT_NV21, kScale * kIrisRadius);
+        const std::vector<uint32_t> before = face.Pixels();
+        const double was = MeansOf(&face, picture.points[0]).*feature.part;
+        ASSERT_EQ(feature.run(&face, level), kOk);
+        const double change = MeansOf(&face, picture.points[0]).*feature.part - was;
+        if (feature.direction != 0) {
+          EXPECT_GT(feature.direction * change, moved) << level;
+          moved = feature.direction * change;
+        } else {
+          EXPECT_NE(face.Pixels(), before);
+        }
+        ExpectOnlyNear(&face, before, picture.points[0], feature);
+      }
+    }
+}
+
+TEST(Eyes, FormatsGiveOnePicture) {
+  const DrawnPicture picture = Upright();
+  for (const Feature& feature : kFeatures) {
+    SCOPED_TRACE(feature.name);
+    EyeScene semi_planar(picture, BK_FMT_NV21, kScale * kIrisRadius);
+    const std::vector<uint32_t> before = semi_planar.Pixels();
+    ASSERT_EQ(feature.run(&semi_planar, 100), kOk);
+    const std::vector<uint32_t> after = semi_planar.Pixels();
+    const double mean = MeansOf(&semi_planar, picture.points[0]).*feature.part;
+    for (const uint32_t format : {BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+      EyeScene face(picture, format, kScale * kIrisRadius);
+      for (int i = 0; i < kSide * kSide; ++i) BK_SetPixel(&face.scene().frame(), i % kSide, i / kSide, before[i]);
+      ASSERT_EQ(feature.run(&face, 100), kOk);
+      EXPECT_NEAR(MeansOf(&face, picture.points[0]).*feature.part, mean, 1) << format;
+      EXPECT_TRUE(format == BK_FMT_YUYV || face.Pixels() == after) << format;
+    }
+  }
+}
+
+// The makeup engine's masks hold 1 outside the lids, which must not count.
+TEST(Eyes, MasksWithOnesOutsideTheLids) {
+  const DrawnPicture picture = Upright();
+  EyeScene face(picture, BK_FMT_NV21, kScale * kIrisRadius);
+  const std::vector<uint32_t> before = face.Pixels();
+  const auto& points = picture.points[0];
+  const BK_Rect rect = {168, 164, 236, 204};
+  OwnedPlane mask(nullptr, rect.right - rect.left, rect.bottom - rect.top);
+  for (int y = 0; y < mask->height; ++y)
+    for (int x = 0; x < mask->width; ++x)
+      mask->data[y * mask->pitch + x] = DistanceTo(points, 57, 12, x + rect.left, y + rect.top) == 0 ? 255 : 1;
+  const eyes::Iris iris = {
+      {static_cast<int32_t>(points[120][0]) - rect.left, static_cast<int32_t>(points[120][1]) - rect.top}, 8};
+  ASSERT_EQ(EyeBright_ToneEye(nullptr, {rect, PartOf(face.scene().frame(), rect), *mask, iris}, 100, 100), kOk);
+  EXPECT_NE(face.Pixels(), before);
+  // Chroma is shared by two pixels each way.
+  ExpectOnlyNear(&face, before, points, {"", nullptr, 0, nullptr, 0, 57, 12, 1.5});
+}
+
+// Where the skin around an eye is even, it looks like the white of an eye; both eyes keep their whitening all the same.
+TEST(Eyes, SmallEyesOnEvenSkin) {
+  constexpr double kSmall = 0.45;  // eyes 20 pixels long
+  DrawnPicture picture(256, 256);
+  picture.AddFace(5, 3, kSmall);
+  for (int i = 0; i < 256 * 256; ++i)
+    if (picture.At(i % 256, i / 256) == 0xF0F0F0) picture.Set(i % 256, i / 256, 0xB0B0B0);
+  EyeScene face(picture, BK_FMT_NV21, kSmall * kIrisRadius);
+  const auto whites = [&](int eye) {
+    double sum = 0, count = 0;
+    for (int y = 0; y < 256; ++y)
+      for (int x = 0; x < 256; ++x)
+        if (picture.At(x, y) == 0xB0B0B0 && (x < 121) == (eye == 0)) sum += face.scene().Luma(x, y), ++count;
+    return sum / count;
+  };
+  const double before[2] = {whites(0), whites(1)};
+  ASSERT_EQ(Brighten(&face, 100, 0), kOk);
+  const double change[2] = {whites(0) - before[0], whites(1) - before[1]};
+  EXPECT_GT(std::min(change[0], change[1]), 5);
+  EXPECT_NEAR(change[0], change[1], 2);
+}
+
+TEST(Eyes, SmallIrisesKeepTheirLight) {
+  constexpr double kSmall = 0.75;  // irises of radius 6
+  DrawnPicture picture(384, 384);
+  picture.AddFace(0, 0, kSmall);
+  const int x = static_cast<int>(picture.points[0][120][0]) - 3, y = static_cast<int>(picture.points[0][120][1]) - 3;
+  for (int i = 0; i < 4; ++i) picture.Set(x + i % 2, y + i / 2, 0xC8C8C8);
+  EyeScene face(picture, BK_FMT_NV21, kSmall * kIrisRadius);
+  const auto light = [&] {
+    int sum = 0;
+    for (int i = 0; i < 4; ++i) sum += face.scene().Luma(x + i % 2, y + i / 2);
+    return sum / 4;
+  };
+  const int before = light();
+  ASSERT_EQ(Brighten(&face, 0, 30), kOk);
+  EXPECT_GE(light(), before - 5);
+}
+
+TEST(Eyes, Formulas) {
+  uint8_t curve[256];
+  ASSERT_EQ(EyeBright_BuildToneCurve(100, 1.8f, curve), kOk);
+  EXPECT_EQ(EyeBright_BuildToneCurve(0, 1.8f, curve), kErrorGeneral);
+  const std::pair<double, double> table[] = {
+      {curve[50], 33},
+      {curve[100], 100},
+      {curve[255], 255},
+      {eyes::FadedLevel(100, 50, 100), 60},
+      {eyes::FadedLevel(100, -1, 100), 100},
+      {Eyebrow_TextureStrength(108), 70},
+      {Eyebrow_TextureStrength(136), 35},
+      {Eyebrow_TextureStrength(164), 0},
+      {Eyebrow_TextureStrength(200), 0},
+      {EyeLight_NextGain(10, -1), 0.3},
+      {EyeLight_NextGain(35, 0.3f), 0.65},
+  };
+  for (const auto& [value, expected] : table) EXPECT_NEAR(value, expected, 1e-6) << &value - &table[0].first;
+}
+
+TEST(Eyes, OneFaceDoesNotStopTheOthers) {
+  DrawnPicture picture(820, 820);
+  picture.AddFace(0, 0, 0.8);
+  picture.AddFace(400, 400, 0.8);
+  EyeScene face(picture, BK_FMT_NV21, 0.8 * kIrisRadius);
+  face.context()->face_landmarks[0].count = 0;
+  for (const Feature& feature : kFeatures) {
+    const std::vector<uint32_t> before = face.Pixels();
+    EXPECT_EQ(feature.run(&face, 100), kOk) << feature.name;
+    EXPECT_NE(face.Pixels(), before) << feature.name;
+  }
+  EXPECT_EQ(EyeBright_Process(nullptr, face.image(), face.image()), kErrorInvalidArgument);
+  EXPECT_EQ(EyeBright_SetLevels(face.context(), nullptr, nullptr, nullptr), kOk);
+  EXPECT_EQ(EyeBright_Process(face.context(), face.image(), face.image()), kErrorInvalidArgument);
+}
+
+// In small faces the boxes of two brows or two sharpened eyes meet.
+TEST(Eyes, ThreadsGiveTheSameBytesWherePartsMeet) {
+  DrawnPicture picture(300, 300);
+  picture.AddFace(0, 0, 0.55);
+  std::vector<uint32_t> first;
+  for (int i = 0; i < 100; ++i) {
+    EyeScene face(picture, BK_FMT_NV21, 0.55 * kIrisRadius);
+    ASSERT_EQ(EnhanceBrows(&face, 100, 100), kOk);
+    ASSERT_EQ(Brighten(&face, 100, 100, 100), kOk);
+    ASSERT_EQ(DrawPupilLine(&face, 100), kOk);
+    if (first.empty()) first = face.Pixels();
+    ASSERT_EQ(face.Pixels(), first) << i;
+  }
+}
+
+TEST(Eyes, LackOfMemoryIsTold) {
+  DrawnPicture picture(300, 300);
+  picture.AddFace(0, 0, 0.55);
+  for (uint8_t& value : picture.bgr) value = static_cast<uint8_t>(value * 6 / 10);  // dark enough for brow hair
+  for (const Feature& feature : kFeatures) {
+    SCOPED_TRACE(feature.name);
+    const auto run = [&](int64_t failing, Result* result, bool* failed) {
+      EyeScene face(picture, BK_FMT_NV21, 0.55 * kIrisRadius);
+      platform::FailAllocation(failing);
+      *result = feature.run(&face, 100);
+      *failed = platform::FailAllocation(0) == 0;
+      return face.Pixels();
+    };
+    Result result;
+    bool failed = true;
+    const std::vector<uint32_t> right = run(0, &result, &failed);
+    const int64_t blocks = platform::LiveHeapBlocks();
+    failed = true;
+    for (int64_t n = 1; failed && n < 500; ++n) {
+      const std::vector<uint32_t> pixels = run(n, &result, &failed);
+      EXPECT_TRUE(result == kErrorNoMemory || (result == kOk && pixels == right)) << n << ": " << result;
+    }
+    EXPECT_FALSE(failed);  // the last run went well
+    EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
+  }
+}
+
+TEST(Eyes, BrowHair) {
+  const EmbeddedBytes texture = EmbeddedFile("templates/brow_hair.bin");
+  ASSERT_EQ(texture.size, 400u * 150);
+  const auto [darkest, ground] = std::minmax_element(texture.data, texture.data + texture.size);
+  EXPECT_NEAR(*darkest, 44, 3);
+  EXPECT_NEAR(*ground, 250, 5);
+
+  DrawnPicture picture = Upright();
+  for (uint8_t& value : picture.bgr) value = static_cast<uint8_t>(value * 6 / 10);
+  for (auto& p : picture.points[0]) p[0] += 0.4f;  // landmarks count from a pixel's corner
+  EyeScene face(picture, BK_FMT_NV21, kScale * kIrisRadius);
+  const std::vector<uint32_t> before = face.Pixels();
+  ASSERT_EQ(EnhanceBrows(&face, 1), kOk);
+  const std::vector<uint32_t> after = face.Pixels();
+  double change[2] = {}, count[2] = {};
+  for (size_t i = 0; i < after.size(); ++i) {
+    if (after[i] == before[i]) continue;
+    const int side = static_cast<int>(i) % kSide < kSide / 2 ? 0 : 1;
+    change[side] += static_cast<double>(after[i] >> 16) - static_cast<double>(before[i] >> 16);
+    ++count[side];
+  }
+  EXPECT_LT(change[0] / count[0], -1);
+  EXPECT_NEAR(change[0] / count[0], change[1] / count[1], 1);
+}
