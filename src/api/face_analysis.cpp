@@ -87,8 +87,11 @@ class Analysis : public FaceAnalysis {
     }
     return IsNoMemory(result) ? kErrorNoMemory : result;
   }
-  // The face modules have a code of their own for it.
-  static bool IsNoMemory(Result result) { return result == 4 || result == kErrorNoMemory; }
+  // The face modules have a code of their own for it, which the tracker wraps when it comes from the detector.
+  static bool IsNoMemory(Result result) {
+    constexpr int32_t kNoMemory = 4;
+    return result == kNoMemory || result == kLtDetector + 16 * kNoMemory || result == kErrorNoMemory;
+  }
   // Of all that can go wrong with one picture, only this is passed on.
   static int32_t Passed(Result result) { return IsNoMemory(result) ? kErrorNoMemory : 0; }
 

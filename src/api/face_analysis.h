@@ -53,3 +53,8 @@ class StoredFaces : public FaceAnalysis {
 int32_t Belvista_CopyFacesIn(FaceList* in, EngineFaceList* out, uint32_t most);
 int32_t Belvista_CopyFacesOut(EngineFaceList* in, FaceList* out, int32_t most);
 int32_t Belvista_CopyFaceAttrs(const FaceAttrList* in, FaceAttrList* out, int32_t most);
+// What Process does once it has read its faces (the records may be one), so that no way out leaves old counts.
+inline void EmptyRecords(FaceList* faces, FaceAttrList* attributes) {
+  if (faces != nullptr) *faces = {};
+  if (attributes != nullptr) *attributes = {};
+}
