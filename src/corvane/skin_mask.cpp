@@ -203,7 +203,7 @@ Result SegmentedMask(TMemHandle memory, const BK_Image& image, const FaceSet& fa
   Result result = BK_SkinMaskByCnn(memory, &image, faces.rolls, faces.count, raw, segmentation);
   if (result == kOk) {
     if (faces.rects != nullptr) result = FillBareFaces(memory, image, faces, scale, raw);
-  } else {
+  } else if (result != kErrorNoMemory) {
     __android_log_print(ANDROID_LOG_WARN, kLogTag, "segmentation failed: %d; skin by colour", static_cast<int>(result));
     result = BK_SkinMaskByColour(memory, nullptr, &image, raw);
   }

@@ -135,6 +135,31 @@ TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
   }
 }
 
+// A guess by colour would take an orange suit for skin.
+TEST(Corvane, WithoutMemoryForTheNetworkThereIsNoMask) {
+  DrawnPicture picture(320, 320);
+  picture.AddFace(0, 0, 0.625);
+  const LeftMarked network;
+  Stage whole(picture);
+  ASSERT_EQ(whole.Prepare(), kOk);
+  const BK_Plane& wanted = whole.context->skin_mask;
+  int failures = 0;
+  for (int64_t n = 1, left = 0; left == 0; ++n) {
+    Stage stage(picture);
+    platform::FailAllocation(n);
+    const Result result = stage.Prepare();
+    left = platform::FailAllocation(0);
+    ASSERT_TRUE(result == kOk || result == kErrorNoMemory) << n;
+    failures += result != kOk;
+    const BK_Plane& mask = stage.context->skin_mask;
+    for (int64_t y = 0; y < wanted.height && result == kOk; ++y)
+      ASSERT_TRUE(std::equal(mask.data + y * mask.pitch, mask.data + y * mask.pitch + mask.width,
+                             wanted.data + y * wanted.pitch))
+          << n;
+  }
+  EXPECT_GT(failures, 10);
+}
+
 #ifdef BELVISTA_PHOTOS
 // The network knows people, not drawings.
 TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
