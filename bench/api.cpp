@@ -3,6 +3,7 @@
 // the log's times of the steps are printed, too.
 #include <benchmark/benchmark.h>
 #include <libyuv.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -70,15 +71,16 @@ void PrintSteps(const char* text) {
 // Argument: faces in each direction.
 void StillWithFaces(benchmark::State& state) {
   const int side = static_cast<int>(state.range(0));
-  const Nv21 source = FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 2));
+  const Nv21 source = FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 3));
   Nv21 destination(4000, 3000);
   Belvista_Image_Algorithm* object = nullptr;
   if (Create_Belvista_Image_Algorithm(0, &object) != 0 || object->Init() != 0) std::abort();
   FaceList faces = {};
   const auto process = [&] {
     Must(object->Process(&source.desc, &destination.desc, nullptr, &faces, nullptr, 0));
-    if (faces.count != static_cast<uint32_t>(side * side)) std::abort();
+    if (faces.count != static_cast<uint32_t>(side * side)) Must(-static_cast<int>(faces.count));
   };
+  malloc_trim(0);
   std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
   const double before = Memory("VmRSS");
   if (std::getenv("BELVISTA_STEPS") != nullptr) Nimbrel_SetLogCallback(PrintSteps);
@@ -97,12 +99,11 @@ BENCHMARK(StillWithFaces)
 
 void GuidedFilter(benchmark::State& state) {
   const int side = static_cast<int>(state.range(0));
-  const Picture picture = People(4000, 3000, side, side, side == 1 ? 5 : 2);
-  const cv::Mat bgr(3000, 4000, CV_8UC3, const_cast<uint8_t*>(picture.bgr.data()),
-                    static_cast<size_t>(picture.pitch()));
+  const Nv21 source = FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 3));
+  const cv::Mat luma(3000, 4000, CV_8U, source.desc.plane[0]);
   cv::Mat smooth;
   cv::setNumThreads(1);
-  for (auto _ : state) cv::ximgproc::guidedFilter(bgr, bgr, smooth, 8, 100);
+  for (auto _ : state) cv::ximgproc::guidedFilter(luma, luma, smooth, 8, 100);
 }
 BENCHMARK(GuidedFilter)
     ->Name("still 4000x3000 with faces/peer")

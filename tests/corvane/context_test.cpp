@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvane/skin_mask.h"
 #include "corvane/store.h"
 #include "nn/gpu/picture_net.h"
 #include "stage.h"
@@ -133,6 +134,29 @@ TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
       ASSERT_TRUE(std::equal(mask.data + y * mask.pitch, mask.data + y * mask.pitch + 150, raw.data + y * raw.pitch));
     }
   }
+}
+
+TEST(Corvane, ACrowdGetsAMaskForEachFace) {
+  DrawnPicture picture(320, 320);
+  picture.AddFace(0, 0, 0.625);
+  const OwnedImage frame = FrameOf(picture.bgr, 320, 320);
+  constexpr int64_t kFaces = 45;
+  int32_t rects[kFaces][4];
+  std::vector<OwnedPlane> planes;
+  std::vector<BK_Plane> per_face;
+  for (auto& rect : rects) {
+    std::copy_n(picture.rects[0].data(), 4, rect);
+    planes.emplace_back(nullptr, 160, 160);
+    BK_PlaneFill(planes.back().get(), 9);
+    per_face.push_back(*planes.back());
+  }
+  OwnedPlane mask(nullptr, 160, 160);
+  ASSERT_EQ(
+      BK_SkinMaskByFaces(nullptr, nullptr, frame.get(), rects, kFaces, nullptr, nullptr, mask.get(), per_face.data()),
+      kOk);
+  EXPECT_GT(std::count(per_face[0].data, per_face[0].data + 160 * 160, 255), 1000);
+  // All of them the same one here, whose skin the first has taken.
+  EXPECT_EQ(std::count(per_face[kFaces - 1].data, per_face[kFaces - 1].data + 160 * 160, 0), 160 * 160);
 }
 
 // A guess by colour would take an orange suit for skin.
