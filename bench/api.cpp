@@ -1,13 +1,25 @@
-// What the public objects cost beside the retouch itself, against plain copies and conversions of libyuv.
+// What a call of the public objects costs: with faces to retouch, against OpenCV's guided filter; without, against
+// plain copies and conversions of libyuv. "MB" is the memory at its peak beside the picture. With BELVISTA_STEPS set,
+// the log's times of the steps are printed, too.
 #include <benchmark/benchmark.h>
 #include <libyuv.h>
+#include <malloc.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <opencv2/ximgproc.hpp>
+#include <string>
 #include <vector>
 
 #include "api/image_algorithm.h"
 #include "api/video_algorithm.h"
+#include "engine/log.h"
+#include "measure.h"
 #include "platform/workers.h"
+#include "source_dir.h"
+#include "tools/common/picture.h"
 
 namespace {
 
@@ -24,6 +36,96 @@ void CopyNv21(const Nv21& from, Nv21* to) {
   libyuv::CopyPlane(from.desc.plane[0], width, to->desc.plane[0], width, width, height);
   libyuv::CopyPlane(from.desc.plane[1], width, to->desc.plane[1], width, width, height / 2);
 }
+
+// Memory of the process in MB: "VmRSS" now, "VmHWM" at its peak.
+double Memory(const char* which) {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);)
+    if (line.rfind(which, 0) == 0) return std::atof(line.c_str() + std::strlen(which) + 1) / 1024;
+  return 0;
+}
+
+// The portrait that ships with the project, `factor` times as large, once in every cell.
+Picture People(int width, int height, int columns, int rows, int factor) {
+  Picture portrait, all(width, height);
+  if (!ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/portrait.png", &portrait).empty()) std::abort();
+  const Picture large = Enlarge(portrait, factor);
+  for (int i = 0; i < columns * rows; ++i)
+    Paste(&all, large, (2 * (i % columns) + 1) * width / columns / 2 - large.width / 2,
+          (2 * (i / columns) + 1) * height / rows / 2 - large.height / 2);
+  return all;
+}
+
+Nv21 FrameOfPeople(const Picture& picture) {
+  Nv21 frame(picture.width, picture.height);
+  ImageDesc bgr = {BELVISTA_BGR888, picture.width, picture.height, 0, {}, {picture.pitch()}};
+  bgr.plane[0] = const_cast<uint8_t*>(picture.bgr.data());
+  if (CVT_ConvertAny(nullptr, &bgr, &frame.desc) != 0) std::abort();
+  return frame;
+}
+
+void PrintSteps(const char* text) {
+  if (std::strstr(text, " ms") != nullptr && std::strstr(text, " 0 ms") == nullptr) std::fprintf(stderr, "%s\n", text);
+}
+
+// Argument: faces in each direction.
+void StillWithFaces(benchmark::State& state) {
+  const int side = static_cast<int>(state.range(0));
+  const Nv21 source = FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 3));
+  Nv21 destination(4000, 3000);
+  Belvista_Image_Algorithm* object = nullptr;
+  if (Create_Belvista_Image_Algorithm(0, &object) != 0 || object->Init() != 0) std::abort();
+  FaceList faces = {};
+  const auto process = [&] {
+    Must(object->Process(&source.desc, &destination.desc, nullptr, &faces, nullptr, 0));
+    if (faces.count != static_cast<uint32_t>(side * side)) Must(-static_cast<int>(faces.count));
+  };
+  malloc_trim(0);
+  std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
+  const double before = Memory("VmRSS");
+  if (std::getenv("BELVISTA_STEPS") != nullptr) Nimbrel_SetLogCallback(PrintSteps);
+  process();
+  Nimbrel_SetLogCallback(Belvista_NullLog);
+  state.counters["MB"] = Memory("VmHWM") - before;
+  for (auto _ : state) process();
+  object->Release();
+}
+BENCHMARK(StillWithFaces)
+    ->Name("still 4000x3000 with faces/ours")
+    ->Arg(1)
+    ->Arg(2)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+void GuidedFilter(benchmark::State& state) {
+  const int side = static_cast<int>(state.range(0));
+  const Nv21 source = FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 3));
+  const cv::Mat luma(3000, 4000, CV_8U, source.desc.plane[0]);
+  cv::Mat smooth;
+  cv::setNumThreads(1);
+  for (auto _ : state) cv::ximgproc::guidedFilter(luma, luma, smooth, 8, 100);
+}
+BENCHMARK(GuidedFilter)
+    ->Name("still 4000x3000 with faces/peer")
+    ->Arg(1)
+    ->Arg(2)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+void VideoWithFace(benchmark::State& state) {
+  const Nv21 source = FrameOfPeople(People(1920, 1080, 1, 1, 2));
+  Nv21 destination(1920, 1080);
+  Belvista_Video_Algorithm* object = nullptr;
+  if (Create_Belvista_Video_Algorithm(0, &object) != 0 || object->Init() != 0) std::abort();
+  for (auto _ : state) {
+    FaceList faces = {};
+    faces.count = 1;
+    faces.rect[0] = {700, 200, 1220, 860};
+    Must(object->Process(&source.desc, &destination.desc, &faces, nullptr, nullptr, 0));
+  }
+  object->Release();
+}
+BENCHMARK(VideoWithFace)->Name("video 1080p with one face/ours")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void StillWithoutFace(benchmark::State& state) {
   Nv21 source(4000, 3000), destination(4000, 3000);

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "kit/mask.h"
+#include "measure.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
 #include "tools/common/makeup.h"
@@ -20,9 +21,9 @@ struct Still {
     frame = FrameOf(drawn.bgr, 4000, 3000);
     std::copy_n(drawn.points[0].data(), 122, points);
     std::copy_n(drawn.rects[0].data(), 4, rect);
-    Corvane_Init(nullptr, kCorvaneFaceless, &context);
+    Must(Corvane_Init(nullptr, kCorvaneFaceless, &context));
     Set();
-    Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr);
+    Must(Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr));
     mask = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
     refined = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
   }
@@ -33,7 +34,7 @@ struct Still {
     faces.landmarks = &landmarks;
     faces.count = 1;
     const EngineImage image = EngineViewOf(*frame);
-    Corvane_SetInput(context, &image, &faces, nullptr);
+    Must(Corvane_SetInput(context, &image, &faces, nullptr));
   }
 
   OwnedImage frame;
@@ -46,27 +47,27 @@ struct Still {
 
 void Prepare(Still* still) {
   still->Set();
-  Corvane_PrepareMasks(still->context, still->makeup.get(), nullptr, nullptr, nullptr);
+  Must(Corvane_PrepareMasks(still->context, still->makeup.get(), nullptr, nullptr, nullptr));
   const BK_Plane& skin = still->context->skin_mask;
-  BK_RefineSkinMask(nullptr, still->frame.get(), &skin, still->refined.get(), (skin.width + skin.height) / 80);
+  Must(BK_RefineSkinMask(nullptr, still->frame.get(), &skin, still->refined.get(), (skin.width + skin.height) / 80));
 }
 void Eyes(Still* still) {
-  Corvane_EyeRegionMask(still->context, still->mask.get(), still->context->work_scale, nullptr);
+  Must(Corvane_EyeRegionMask(still->context, still->mask.get(), still->context->work_scale, nullptr));
 }
 void Mouth(Still* still) {
-  Corvane_MouthRegionMask(still->context, still->mask.get(), still->context->work_scale, nullptr);
+  Must(Corvane_MouthRegionMask(still->context, still->mask.get(), still->context->work_scale, nullptr));
 }
 template <auto Cut>
 void CutRegion(Still* still) {
-  Cut(still->context, still->frame.get(), still->mask.get(), still->context->work_scale, nullptr);
+  Must(Cut(still->context, still->frame.get(), still->mask.get(), still->context->work_scale, nullptr));
 }
 void Levels(Still* still) {
   constexpr int64_t kLevels[10] = {70};
-  Corvane_BuildLevelMask(still->context, still->mask.get(), kLevels);
+  Must(Corvane_BuildLevelMask(still->context, still->mask.get(), kLevels));
 }
 void SkinColour(Still* still) {
   uint32_t colour;
-  Corvane_SkinToneColour(still->context, still->frame.get(), &colour);
+  Must(Corvane_SkinToneColour(still->context, still->frame.get(), &colour));
 }
 
 constexpr struct {

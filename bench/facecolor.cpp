@@ -6,6 +6,7 @@
 #include "corvane/corvane.h"
 #include "features/facecolor/context.h"
 #include "kit/mask.h"
+#include "measure.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
 
@@ -48,8 +49,8 @@ void Refine(benchmark::State& state) {
   OwnedPlane face(nullptr, kMask, kMask), skin(nullptr, kMask, kMask), work(nullptr, kMask, kMask);
   FillMasks(photo.drawn, face.get(), skin.get());
   for (auto _ : state) {
-    BK_PlaneCopy(skin.get(), work.get());
-    facecolor::FaceColor_RefineSkinMask(nullptr, *photo.frame, *face, work.get());
+    Must(BK_PlaneCopy(skin.get(), work.get()));
+    Must(facecolor::FaceColor_RefineSkinMask(nullptr, *photo.frame, *face, work.get()));
   }
 }
 BENCHMARK(Refine)->Name("refinement 256x256/ours");
@@ -90,13 +91,13 @@ void Picture(benchmark::State& state) {
   const ImageDesc desc = BK_ImageToExternalDesc(photo.frame.get());
   const FaceColorFaces found = {rects.data(), nullptr, points.data(), faces};
   FaceColorContext* context = nullptr;
-  FaceColor_Init(nullptr, 0x100010, &context);
+  Must(FaceColor_Init(nullptr, 0x100010, &context));
   uint32_t colour;
   FaceColorResult out = {};
   out.colour = &colour;
   for (auto _ : state) {
-    FaceColor_SetFrame(context, &desc, &found);
-    FaceColor_Process(context, &desc, &out);
+    Must(FaceColor_SetFrame(context, &desc, &found));
+    Must(FaceColor_Process(context, &desc, &out));
   }
   FaceColor_Uninit(context);
 }

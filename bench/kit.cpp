@@ -68,14 +68,14 @@ void BoxMeans() {
   for (const int radius : {2, 8, 31, 63}) {
     const std::string name = "box mean r " + std::to_string(radius);
     Measure(name + "/ours",
-            [radius] { BK_BoxMeanParallel(nullptr, nullptr, In().own.get(), Out().own.get(), radius); });
+            [radius] { Must(BK_BoxMeanParallel(nullptr, nullptr, In().own.get(), Out().own.get(), radius)); });
     Measure(name + "/peer", [radius] {
       cv::blur(In().mat, Out().mat, {2 * radius + 1, 2 * radius + 1}, {-1, -1}, cv::BORDER_REPLICATE);
     });
   }
   Measure("box mean clipped side 11/ours", [] {
-    BK_BoxMeanClipped(nullptr, In().own->data, In().own->pitch, BK_U8, Out().own->data, Out().own->pitch, BK_U8, kWidth,
-                      kHeight, 11);
+    Must(BK_BoxMeanClipped(nullptr, In().own->data, In().own->pitch, BK_U8, Out().own->data, Out().own->pitch, BK_U8,
+                           kWidth, kHeight, 11));
   });
   Measure("box mean clipped side 11/peer", [] {
     cv::blur(In().mat, Out().mat, {11, 11}, {-1, -1}, cv::BORDER_REPLICATE);
@@ -93,12 +93,12 @@ void Conversions() {
     libyuv::NV21ToRGB24(frame.plane[0], frame.pitch[0], frame.plane[1], frame.pitch[1], Bgr().own->buffer,
                         Bgr().own->pitch[0], kWidth, kHeight);
   };
-  const auto nv21_to_bgr = [] { BK_ConvertImage(Nv21().own.get(), Bgr().own.get()); };
+  const auto nv21_to_bgr = [] { Must(BK_ConvertImage(Nv21().own.get(), Bgr().own.get())); };
   Measure("NV21 to BGR against OpenCV/ours", nv21_to_bgr);
   Measure("NV21 to BGR against OpenCV/peer", nv21_by_opencv);
   Measure("NV21 to BGR against libyuv/ours", nv21_to_bgr);
   Measure("NV21 to BGR against libyuv/peer", nv21_by_libyuv);
-  Measure("BGR to NV21/ours", [] { BK_ConvertImage(Bgr().own.get(), Nv21().own.get()); });
+  Measure("BGR to NV21/ours", [] { Must(BK_ConvertImage(Bgr().own.get(), Nv21().own.get())); });
   Measure("BGR to NV21/peer", [] {
     cv::Mat frame;
     cv::cvtColor(BgrMat(), frame, cv::COLOR_BGR2YUV_I420);
@@ -107,9 +107,9 @@ void Conversions() {
     cv::Mat out(kHeight, kWidth, CV_8UC3, Yuv().own->buffer);
     cv::cvtColor(BgrMat(), out, cv::COLOR_BGR2YUV);
   };
-  Measure("BGR to YUV/ours", [] { BK_ConvertImage(Bgr().own.get(), Yuv().own.get()); });
+  Measure("BGR to YUV/ours", [] { Must(BK_ConvertImage(Bgr().own.get(), Yuv().own.get())); });
   Measure("BGR to YUV/peer", bgr_to_yuv_by_opencv);
-  Measure("YUV to BGR/ours", [] { BK_ConvertImage(Yuv().own.get(), Bgr().own.get()); });
+  Measure("YUV to BGR/ours", [] { Must(BK_ConvertImage(Yuv().own.get(), Bgr().own.get())); });
   Measure("YUV to BGR/peer", [] {
     cv::Mat out = BgrMat();
     cv::cvtColor(cv::Mat(kHeight, kWidth, CV_8UC3, Yuv().own->buffer), out, cv::COLOR_YUV2BGR);
@@ -134,7 +134,7 @@ void Sizes() {
     };
     Measure(name + "/ours", [part, factor] {
       BK_Plane out = part();
-      BK_PlaneUpsampleInt(nullptr, nullptr, small.own.get(), &out, factor);
+      Must(BK_PlaneUpsampleInt(nullptr, nullptr, small.own.get(), &out, factor));
     });
     Measure(name + "/peer", [factor] {
       cv::Mat out = Out().mat(cv::Rect(0, 0, kWidth / 8 * factor, kHeight / 8 * factor));
@@ -142,14 +142,14 @@ void Sizes() {
     });
   }
   static BK_Pyramid pyramid;
-  BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, kWidth, kHeight, nullptr, nullptr, nullptr, 2, 0, 1);
+  Must(BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, kWidth, kHeight, nullptr, nullptr, nullptr, 2, 0, 1));
   const BK_Image grey = [] {
     BK_Image image = {};
     BK_PlaneAsGrayImage(In().own.get(), &image);
     return image;
   }();
-  BK_PyrTransferImage(&pyramid, &grey, 1);
-  Measure("pyramid: reduce and take details/ours", [] { BK_PyrBuild(nullptr, &pyramid); });
+  Must(BK_PyrTransferImage(&pyramid, &grey, 1));
+  Measure("pyramid: reduce and take details/ours", [] { Must(BK_PyrBuild(nullptr, &pyramid)); });
   Measure("pyramid: reduce and take details/peer", [] {
     cv::Mat half, up, detail;
     cv::pyrDown(In().mat, half);
@@ -162,9 +162,10 @@ void Squares() {
   for (const int size : {3, 7, 21}) {
     const cv::Mat square = cv::getStructuringElement(cv::MORPH_RECT, {size, size});
     const std::string name = " a square of " + std::to_string(size);
-    Measure("dilate" + name + "/ours", [size] { BK_DilateSquare(nullptr, In().own.get(), Out().own.get(), size); });
+    Measure("dilate" + name + "/ours",
+            [size] { Must(BK_DilateSquare(nullptr, In().own.get(), Out().own.get(), size)); });
     Measure("dilate" + name + "/peer", [square] { cv::dilate(In().mat, Out().mat, square); });
-    Measure("erode" + name + "/ours", [size] { BK_ErodeSquare(nullptr, In().own.get(), Out().own.get(), size); });
+    Measure("erode" + name + "/ours", [size] { Must(BK_ErodeSquare(nullptr, In().own.get(), Out().own.get(), size)); });
     Measure("erode" + name + "/peer", [square] { cv::erode(In().mat, Out().mat, square); });
   }
 }
@@ -176,13 +177,13 @@ void GuidedFilters() {
     BK_Image images[3] = {};
     Plane* planes[3] = {&guide, &in, &out};
     for (int i = 0; i < 3; ++i) BK_PlaneAsGrayImage(planes[i]->own.get(), &images[i]);
-    BK_GuidedFilter(nullptr, &images[0], &images[1], &images[2], 16, 1, 100);
+    Must(BK_GuidedFilter(nullptr, &images[0], &images[1], &images[2], 16, 1, 100));
   });
   Measure("guided filter for masks/peer", peer);
   Measure("guided filter for skin/ours", [] {
     const BK_Buffer g = BK_PlaneToBuffer(guide.own.get()), x = BK_PlaneToBuffer(in.own.get());
     BK_Buffer d = BK_PlaneToBuffer(out.own.get());
-    BK_FastGuidedFilterB(nullptr, &g, nullptr, &x, &d, 16, 1, 100, 100);
+    Must(BK_FastGuidedFilterB(nullptr, &g, nullptr, &x, &d, 16, 1, 100, 100));
   });
   Measure("guided filter for skin/peer", peer);
 }

@@ -40,10 +40,10 @@ struct Photo {
     FillPicture(pixels->plane[0], 4000, 4500, pixels->pitch[0]);
     static_cast<BK_Image&>(image) = *pixels;
     image.format = 4;
-    Corvane_Init(nullptr, 0x100010, &context);
+    Must(Corvane_Init(nullptr, 0x100010, &context));
     const CorvaneFaceInput faces = {};
-    Corvane_SetInput(context, &image, &faces, nullptr);
-    Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr);
+    Must(Corvane_SetInput(context, &image, &faces, nullptr));
+    Must(Corvane_PrepareMasks(context, makeup.get(), nullptr, nullptr, nullptr));
     BK_PlaneFill(&context->skin_mask, 255);
     BK_PlaneFill(&context->copy_mask, 255);
   }
@@ -63,7 +63,7 @@ int main(int argc, char** argv) {
   static Plane quarter(kWidth / 4, kHeight / 4);
 
   Measure("edge-preserving filter r 4 against boxFilter (at most 5)/ours", [] {
-    SkinSoften_EdgeSmooth(nullptr, nullptr, weight.own.get(), in.own.get(), out.own.get(), 4, 1, 100, 100, 1);
+    Must(SkinSoften_EdgeSmooth(nullptr, nullptr, weight.own.get(), in.own.get(), out.own.get(), 4, 1, 100, 100, 1));
   });
   Measure("edge-preserving filter r 4 against boxFilter (at most 5)/peer", [] {
     cv::boxFilter(in.mat, out.mat, -1, {9, 9});
@@ -71,23 +71,24 @@ int main(int argc, char** argv) {
   Measure("guidedFilter r 4/peer", [] { cv::ximgproc::guidedFilter(in.mat, in.mat, out.mat, 4, 100); });
 
   static uint8_t table[256][256];
-  SkinSoften_BuildLut2D(nullptr, 35, 0, 0, table);
+  Must(SkinSoften_BuildLut2D(nullptr, 35, 0, 0, table));
   Measure("lookup against LUT (at most 1.6)/ours",
           [] { SkinSoften_ApplyLut2D(nullptr, table, *quarter.own, 2, *out.own); });
   static const cv::Mat lut(1, 256, CV_8U, table[100]);
   Measure("lookup against LUT (at most 1.6)/peer", [] { cv::LUT(in.mat, lut, out.mat); });
 
-  Measure("half size against pyrDown (at most 1)/ours", [] { SkinSoften_HaarForward(in.own.get(), half.own.get()); });
+  Measure("half size against pyrDown (at most 1)/ours",
+          [] { Must(SkinSoften_HaarForward(in.own.get(), half.own.get())); });
   Measure("half size against pyrDown (at most 1)/peer", [] { cv::pyrDown(in.mat, half.mat); });
 
   static Photo photo;
   static const int64_t level = 30;
   SkinSoften_SetMode(photo.context, 1);
-  SkinSoften_SetLevels(photo.context, &level);
-  SkinSoften_SetColor(photo.context, 0x4B644B);
+  Must(SkinSoften_SetLevels(photo.context, &level));
+  Must(SkinSoften_SetColor(photo.context, 0x4B644B));
   static cv::Mat smooth;
   Measure("photo of 12 megapixels against guidedFilter (at most 0.5)/ours",
-          [] { SkinSoften_Process(photo.context, &photo.image, &photo.image); });
+          [] { Must(SkinSoften_Process(photo.context, &photo.image, &photo.image)); });
   Measure("photo of 12 megapixels against guidedFilter (at most 0.5)/peer",
           [] { cv::ximgproc::guidedFilter(photo.luma, photo.luma, smooth, 4, 100); });
 
@@ -100,7 +101,7 @@ int main(int argc, char** argv) {
   state.fairness = 50;
   state.rosiness = 30;
   Measure("skin tone against cvtColor twice (at most 4)/ours",
-          [] { SkinTone_ApplyStill(nullptr, nullptr, state, *photo.pixels); });
+          [] { Must(SkinTone_ApplyStill(nullptr, nullptr, state, *photo.pixels)); });
   static cv::Mat yuv(4500, 4000, CV_8U, photo.pixels->plane[0], photo.pixels->pitch[0]), bgr, back;
   Measure("skin tone against cvtColor twice (at most 4)/peer", [] {
     cv::cvtColor(yuv, bgr, cv::COLOR_YUV2BGR_NV21);

@@ -54,7 +54,7 @@ int main(int argc, char** argv) {
   static const SkinMaskFaces *face = one.faces.get(), *faces = ten.faces.get();
   Measure("one face, grabCut (at most 0.5)/ours", [] {
     SkinMaskPlane plane = mask.Plane();
-    SkinMask_ProcessImage(context, &one.image, face, &plane);
+    Must(SkinMask_ProcessImage(context, &one.image, face, &plane));
   });
   static const cv::Mat portrait(512, 512, CV_8UC3, one.portrait.picture.bgr.data());
   static cv::Mat crop;
@@ -65,7 +65,7 @@ int main(int argc, char** argv) {
   });
   Measure("ten faces/ours", [] {
     SkinMaskPlane plane = wide.Plane();
-    SkinMask_ProcessImage(context, &ten.image, faces, &plane);
+    Must(SkinMask_ProcessImage(context, &ten.image, faces, &plane));
   });
 
   static const OwnedImage photo = FrameOf(std::vector<uint8_t>(4000 * 3000 * 3, 120), 4000, 3000);
@@ -76,7 +76,7 @@ int main(int argc, char** argv) {
   static cv::Mat a, b, c;
   Measure("by colour, nearest resize (at most 3)/ours", [] {
     SkinMaskPlane plane = small.Plane();
-    SkinMask_ProcessColorImage(context, &image, &plane);
+    Must(SkinMask_ProcessColorImage(context, &image, &plane));
   });
   Measure("by colour, nearest resize (at most 3)/peer", [] {
     cv::resize(luma, a, {500, 375}, 0, 0, cv::INTER_NEAREST);
@@ -85,11 +85,11 @@ int main(int argc, char** argv) {
 
   nn::SetPictureNetDouble(Quarter);
   static SkinSegHandle* segmentation = nullptr;
-  SkinMask_SegCreate(nullptr, &segmentation);
+  Must(SkinMask_SegCreate(nullptr, &segmentation));
   Measure("segmentation without network (at most 1.5)/ours", [] {
     const ImageDesc source = BK_ImageToExternalDesc(photo.get());
     const ImageDesc grey = {BELVISTA_GREY, 500, 375, 0, {small.pixels.data()}, {500}};
-    SkinMask_SegProcess(segmentation, &source, &grey, std::array<EngineFaceList, 1>{}.data());
+    Must(SkinMask_SegProcess(segmentation, &source, &grey, std::array<EngineFaceList, 1>{}.data()));
   });
   Measure("segmentation without network (at most 1.5)/peer", [] {
     static const cv::Mat found(512, 512, CV_8U, cv::Scalar(255));

@@ -1,7 +1,7 @@
 // Shows and measures what the library sees in a photo:
 //   faces PHOTO... [--json FILE] [--draw FILE] [--truth POINTS.csv] [--turn 90|180|270] [--detector]
 //
-// --json     box, angles, age, gender and the 226 points of every face, a photo a line ("-": standard output)
+// --json     box, angles, age, gender and the 226 points of every face: an array of photos ("-": standard output)
 // --draw     the photo with the faces marked, then every face enlarged with its numbered points; of several photos the
 //            second goes to FILE-2 and so on
 // --truth    compares with 122 or 154 known points (index,x,y), in per cent of the eye distance
@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <vector>
@@ -205,7 +206,7 @@ void WriteJson(FILE* to, const std::string& name, const Picture& photo, const Se
                  i == 0 ? ",\n \"detector\": [" : ", ", c.box[0], c.box[1], c.box[2], c.box[3], c.score, c.way,
                  c.is_face ? "true" : "false", i + 1 == seen.candidates.size() ? "]" : "");
   }
-  std::fprintf(to, "}\n");
+  std::fprintf(to, "}");
 }
 
 void DrawBox(Picture* onto, const double box[4], uint32_t rgb) {
@@ -345,6 +346,19 @@ bool Parse(int argc, char** argv, Options* options) {
   return !options->photos.empty() && options->turn % 90 == 0 && options->turn >= 0 && options->turn < 360;
 }
 
+// Files that would be written over photos.
+std::string Overwritten(const Options& options) {
+  const auto is_photo = [&](const std::string& path) {
+    std::error_code ignored;
+    return std::any_of(options.photos.begin(), options.photos.end(),
+                       [&](const std::string& photo) { return std::filesystem::equivalent(photo, path, ignored); });
+  };
+  if (!options.json.empty() && is_photo(options.json)) return options.json;
+  for (size_t i = 0; i < options.photos.size() && !options.draw.empty(); ++i)
+    if (is_photo(Numbered(options.draw, i))) return Numbered(options.draw, i);
+  return "";
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -353,6 +367,10 @@ int main(int argc, char** argv) {
     std::fprintf(stderr,
                  "usage: faces PHOTO... [--json FILE] [--draw FILE] [--truth POINTS.csv] "
                  "[--turn 90|180|270] [--detector]\n");
+    return 2;
+  }
+  if (const std::string photo = Overwritten(options); !photo.empty()) {
+    std::fprintf(stderr, "%s: a photo to look at, which is not written over\n", photo.c_str());
     return 2;
   }
   const std::map<int, LT_Point> truth = options.truth.empty() ? std::map<int, LT_Point>() : ReadTruth(options.truth);
@@ -364,6 +382,7 @@ int main(int argc, char** argv) {
   std::string problem = eyes.Open();
   FILE* json = options.json.empty() ? nullptr : options.json == "-" ? stdout : std::fopen(options.json.c_str(), "w");
   if (problem.empty() && !options.json.empty() && json == nullptr) problem = options.json + ": cannot be written";
+  if (json != nullptr) std::fprintf(json, "[");
   for (size_t i = 0; i < options.photos.size() && problem.empty(); ++i) {
     const std::string& path = options.photos[i];
     Picture photo;
@@ -384,10 +403,14 @@ int main(int argc, char** argv) {
                       c.box[2] - c.box[0], c.box[0], c.box[1], c.is_face ? "" : ", refused");
       if (!truth.empty() && !Compare(truth, seen.faces)) problem = path + ": no face to compare";
     }
-    if (json != nullptr) WriteJson(json, name, photo, seen, options.detector);
+    if (json != nullptr) {
+      if (i > 0) std::fprintf(json, ",\n");
+      WriteJson(json, name, photo, seen, options.detector);
+    }
     if (!options.draw.empty() && problem.empty())
       problem = WritePicture(Numbered(options.draw, i), Draw(photo, seen, options.detector));
   }
+  if (json != nullptr) std::fprintf(json, "]\n");
   if (json != nullptr && json != stdout) std::fclose(json);
   if (!problem.empty()) std::fprintf(stderr, "%s\n", problem.c_str());
   return problem.empty() ? 0 : 1;

@@ -9,7 +9,8 @@
 //
 // The image object works on the caller's thread and is done when Process returns. The video object keeps a short
 // pipeline: Process returns the frame that was handed in by the call before. Use one object from one thread at a time;
-// only levels may also be set and read while another thread is inside Process.
+// only levels may also be set and read while another thread is inside Process. A child of fork must not use the
+// library: the threads that do the work stay with its parent.
 #pragma once
 
 #include <stddef.h>
@@ -17,23 +18,25 @@
 
 // Pixel formats. Chroma of 4:2:0 has half the sides, rounded down: an odd last column or row has none of its own.
 enum BelvistaPixelFormat : uint32_t {
-  BELVISTA_BGR565 = 0x101,          // 16 bits a pixel, blue in the upper five
-  BELVISTA_RGB565 = 0x105,          // 16 bits a pixel, red in the upper five
-  BELVISTA_BGR888 = 0x201,          // bytes B, G, R
-  BELVISTA_RGB888 = 0x204,          // bytes R, G, B
-  BELVISTA_BGRA8888 = 0x302,        // bytes B, G, R, A
-  BELVISTA_ARGB8888 = 0x304,        // bytes A, R, G, B
-  BELVISTA_RGBA8888 = 0x305,        // bytes R, G, B, A
-  BELVISTA_YUYV = 0x501,            // packed 4:2:2, bytes Y, U, Y, V
-  BELVISTA_I420 = 0x601,            // planes Y, U, V, 4:2:0
-  BELVISTA_I440 = 0x602,            // planes Y, U, V, chroma half as high
-  BELVISTA_I422 = 0x603,            // planes Y, U, V, chroma half as wide
-  BELVISTA_I444 = 0x604,            // planes Y, U, V, full chroma
-  BELVISTA_YV12 = 0x605,            // planes Y, V, U, 4:2:0
-  BELVISTA_GREY = 0x701,            // one plane; accepted, but not retouched
-  BELVISTA_NV12 = 0x801,            // plane Y, then pairs U, V, 4:2:0
-  BELVISTA_NV21 = 0x802,            // plane Y, then pairs V, U, 4:2:0; the fastest way in
-  BELVISTA_QUARTER_CHROMA = 0x805,  // plane Y, then pairs of chroma for blocks of 4 x 4 pixels
+  BELVISTA_BGR565 = 0x101,    // 16 bits a pixel, blue in the upper five
+  BELVISTA_RGB565 = 0x105,    // 16 bits a pixel, red in the upper five
+  BELVISTA_BGR888 = 0x201,    // bytes B, G, R
+  BELVISTA_RGB888 = 0x204,    // bytes R, G, B
+  BELVISTA_BGRA8888 = 0x302,  // bytes B, G, R, A
+  BELVISTA_ARGB8888 = 0x304,  // bytes A, R, G, B
+  BELVISTA_RGBA8888 = 0x305,  // bytes R, G, B, A
+  BELVISTA_YUYV = 0x501,      // packed 4:2:2, bytes Y, U, Y, V
+  BELVISTA_I420 = 0x601,      // planes Y, U, V, 4:2:0
+  BELVISTA_I440 = 0x602,      // planes Y, U, V, chroma half as high
+  BELVISTA_I422 = 0x603,      // planes Y, U, V, chroma half as wide
+  BELVISTA_I444 = 0x604,      // planes Y, U, V, full chroma
+  BELVISTA_YV12 = 0x605,      // planes Y, V, U, 4:2:0
+  BELVISTA_GREY = 0x701,      // one plane; accepted, but not retouched
+  BELVISTA_NV12 = 0x801,      // plane Y, then pairs U, V, 4:2:0
+  BELVISTA_NV21 = 0x802,      // plane Y, then pairs V, U, 4:2:0; the fastest way in
+  // Plane Y, then pairs of chroma for blocks of 4 x 4 pixels. They stand at the start of the first height / 4 rows of a
+  // plane that is as large as that of BELVISTA_NV21.
+  BELVISTA_QUARTER_CHROMA = 0x805,
 };
 
 // A picture. The caller owns the record and the pixels.
@@ -177,13 +180,15 @@ class Belvista_Algorithm {
   virtual uint32_t AddRef() = 0;   // returns the new count of references
   virtual uint32_t Release() = 0;  // at 0 the object deletes itself
 
-  virtual int32_t Init() = 0;    // 0: ready; 5: the video object runs already
+  // 0: ready; 5: the video object runs already; -201: out of memory; 0x2001: a thread did not start.
+  virtual int32_t Init() = 0;
   virtual int32_t Uninit() = 0;  // gives back all that Init and Process made; 5: the video object didn't run
   virtual const VersionInfo* GetVersion() = 0;
 
   // Resets all levels. The image object keeps a copy of the model buffer (kind 0; the whole-portrait retouch needs it)
   // and answers 2, or 5 when it never got one. The video object takes a configuration buffer or none, ignores `kind`
-  // and answers 0. Negative codes: -201 out of memory, -1508 a damaged configuration.
+  // and answers 0. Negative codes: -201 out of memory, -1508 a damaged configuration, of which the levels before the
+  // damage hold.
   virtual int32_t SetModel(const uint8_t* buffer, int32_t size, int32_t kind) = 0;
 
   virtual void SetFeatureLevel(int32_t feature_id, int32_t level) = 0;  // for all faces
@@ -193,8 +198,9 @@ class Belvista_Algorithm {
   virtual void SetFeatureColor(int32_t feature_id, uint32_t colour) = 0;
   virtual uint32_t GetFeatureColor(int32_t feature_id) = 0;
 
-  // Retouches `source` into `destination`, which has its size and may be the same picture. `orientation`: degrees by
-  // which the picture is turned, 0, 90, 180 or 270. The three records may be null.
+  // Retouches `source` into `destination`, which has its size and may be the same picture; else planes of one format
+  // must not overlap. `orientation`: degrees by which the picture is turned, 0, 90, 180 or 270. The three records may
+  // be null; the last two are emptied when there is nothing to tell.
   //
   // The image object finds the faces itself; of `faces_in` it only holds the count to 10. The destination may have
   // another format. The video object takes up to four faces from `faces_in`. Its first call returns the frame as it
@@ -203,14 +209,15 @@ class Belvista_Algorithm {
   // Returns 0 done (also when no face was found), 2 bad argument, 3 this picture cannot be processed, 5 not
   // initialised, -102 destination of another size or of a format that cannot be reached, -201 out of memory, or another
   // negative code. After 3, 5 and -201 the destination holds the source, where its format can be copied; after other
-  // codes of the engine, too, but a video frame comes back as far as it got.
+  // codes of the engine, too, but a video frame comes back as far as it got. A feature that finds no memory once the
+  // work on the picture has begun is left out.
   virtual int32_t Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in, FaceList* faces_out,
                           FaceAttrList* attributes, uint32_t orientation) = 0;
 
   virtual void SetDefaultLevelTable(const DefaultLevelTable* table) = 0;
   virtual void SetFeatureColors(int32_t feature_id, const FeatureColors* colours) = 0;
-  virtual int32_t GetFeatureColors(int32_t feature_id, FeatureColors* colours) = 0;
-  virtual void SetFeatureData(int32_t feature_id, uint64_t value) = 0;  // address of a makeup template
+  virtual int32_t GetFeatureColors(int32_t feature_id, FeatureColors* colours) = 0;  // count 0: not supported
+  virtual void SetFeatureData(int32_t feature_id, uint64_t value) = 0;               // address of a makeup template
   virtual void SetMode(int32_t mode) = 0;  // of skin smoothing on stills: 1 to 3, else the default
   virtual int32_t SetReserved(int64_t value) = 0;
   virtual bool IsFeatureSupported(int32_t feature_id) = 0;

@@ -63,6 +63,7 @@ class AlgorithmObject : public Interface {
     Write(id, [&](Belvista_ParamStore& store) { store.SetColors(id, colours); });
   }
   int32_t GetFeatureColors(int32_t id, FeatureColors* colours) final {
+    if (colours != nullptr) colours->count = 0;  // of a feature that the object lacks
     return Read(id, [&](const Belvista_ParamStore& store) { return store.GetColors(id, colours); });
   }
   void SetFeatureData(int32_t id, uint64_t value) final {

@@ -43,6 +43,39 @@ constexpr FormatRow kFormats[] = {
     {0xe81, Road::kCopied},
 };
 
+struct Block {
+  int64_t start, pitch, row_bytes, rows;
+
+  Block(const ImageDesc& picture, int plane) : start(0), pitch(picture.pitch[plane]), row_bytes(0), rows(0) {
+    const imgconv::PlaneSize size = imgconv::PayloadOf(picture.format, picture.width, picture.height, plane);
+    start = static_cast<int64_t>(reinterpret_cast<intptr_t>(picture.plane[plane]));
+    row_bytes = size.row_bytes;
+    rows = size.rows;
+  }
+  int64_t End() const { return start + (rows - 1) * pitch + row_bytes; }
+  bool IsEmpty() const { return row_bytes < 1 || rows < 1; }
+  bool operator==(const Block&) const = default;
+};
+
+// Blocks of one pitch may stand side by side in the same rows.
+bool Overlap(const Block& a, const Block& b) {
+  if (a.IsEmpty() || b.IsEmpty() || a.End() <= b.start || b.End() <= a.start) return false;
+  if (a.pitch != b.pitch) return true;
+  const int64_t column = ((b.start - a.start) % a.pitch + a.pitch) % a.pitch;
+  return column < a.row_bytes || column + b.row_bytes > a.pitch;
+}
+
+// Rows would be written before they are read. The same picture twice is no harm.
+bool OverlapInPart(const ImageDesc& source, const ImageDesc& destination) {
+  const int planes = imgconv::PlaneCount(source.format);
+  bool same = true, overlap = false;
+  for (int p = 0; p < planes; ++p) {
+    same &= Block(source, p) == Block(destination, p);
+    for (int q = 0; q < planes; ++q) overlap |= Overlap(Block(source, p), Block(destination, q));
+  }
+  return overlap && !same;
+}
+
 // Exchanging the bytes of each chroma pair is its own way back.
 ImageDesc AsNv21(ImageDesc picture) {
   picture.format = BELVISTA_NV21;
@@ -75,6 +108,7 @@ int32_t CheckPictures(const ImageDesc* source, const ImageDesc* destination, boo
     if (one_format || !both || too_large) return kErrorOtherWidth;
   }
   if (!imgconv::IsComplete(*destination)) return kPublicInvalidArgument;
+  if (source->format == destination->format && OverlapInPart(*source, *destination)) return kPublicInvalidArgument;
   return road == Road::kCopied || too_large ? kPublicCannotProcess : kOk;
 }
 

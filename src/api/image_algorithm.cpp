@@ -168,11 +168,12 @@ int32_t Belvista_Image_Algorithm_Imp::ProcessAcross(const ImageDesc& source, con
 
 int32_t Belvista_Image_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in,
                                               FaceList* faces_out, FaceAttrList* attributes, uint32_t orientation) {
+  EngineFaceList ignored;  // faces are found anew, but the application's count is held to ten
+  Belvista_CopyFacesIn(faces_in, &ignored, 10);
+  EmptyRecords(faces_out, attributes);
   const int32_t check = CheckPictures(source, destination, false);
   if (check != kOk && check != kPublicCannotProcess) return check;
   std::lock_guard lock(work_mutex_);
-  EngineFaceList ignored;  // faces are found anew, but the application's count is held to ten
-  Belvista_CopyFacesIn(faces_in, &ignored, 10);
 
   Plan plan;
   int32_t result = initialised_ ? check : kPublicNotInitialised;

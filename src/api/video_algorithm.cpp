@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "api/face_analysis.h"
 #include "engine/config.h"
 #include "platform/result.h"
 
@@ -80,6 +81,9 @@ int32_t Belvista_Video_Algorithm_Imp::ResetPipeline() {
 
 int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc* destination, FaceList* faces_in,
                                               FaceList* faces_out, FaceAttrList* attributes, uint32_t orientation) {
+  EngineFaceList faces = {};
+  Belvista_CopyFacesIn(faces_in, &faces, 4);
+  EmptyRecords(faces_out, attributes);
   const int32_t check = CheckPictures(source, destination, true);
   if (check != kOk && check != kPublicCannotProcess) return check;
   std::lock_guard lock(work_mutex_);
@@ -93,7 +97,7 @@ int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
       request.levels = levels_;
       request.configuration = configuration_;
     }
-    result = pipeline_.Submit(*source, *destination, faces_in, faces_out, attributes, request);
+    result = pipeline_.Submit(*source, *destination, faces, faces_out, attributes, request);
     if (result != kErrorNoMemory) return result;
   }
   CopyIfAlike(*source, *destination);

@@ -9,6 +9,26 @@
 #include "engine/log.h"
 #include "platform/result.h"
 
+namespace {
+
+// A picture of the same format and size, whose rows start on even bytes. Empty without memory.
+MemBlock<uint8_t> MakeAlike(const ImageDesc& picture, ImageDesc* out) {
+  *out = {picture.format, picture.width, picture.height, 0, {}, {}};
+  int64_t start[4] = {}, bytes = 0;
+  const int planes = imgconv::PlaneCount(picture.format);
+  for (int p = 0; p < planes; ++p) {
+    const imgconv::PlaneSize size = imgconv::PayloadOf(picture.format, picture.width, picture.height, p);
+    out->pitch[p] = static_cast<int32_t>((size.row_bytes + 1) & ~int64_t{1});
+    start[p] = bytes;
+    bytes += out->pitch[p] * size.rows;
+  }
+  MemBlock<uint8_t> pixels(nullptr, bytes);
+  for (int p = 0; p < planes && pixels; ++p) out->plane[p] = pixels.get() + start[p];
+  return pixels;
+}
+
+}  // namespace
+
 Belvista_Video_Pipeline::Belvista_Video_Pipeline(std::span<const VideoStage> stages)
     : stages_(stages.first(std::min<size_t>(stages.size(), kMostStages))) {}
 
@@ -51,7 +71,7 @@ int32_t Belvista_Video_Pipeline::Stop() {
 }
 
 void Belvista_Video_Pipeline::Reset() {
-  if (running()) unretouched_ = slots_ - 1;
+  if (running()) unretouched_ = std::min(frames_, slots_ - 1);
 }
 
 // One stage's thread: takes the frames in their order.
@@ -81,37 +101,39 @@ void Belvista_Video_Pipeline::WorkerMain(size_t stage) {
   }
 }
 
-// Brings the source into the slot's own picture, which is made for the slot's first frame.
+// Brings the source into the slot's own pictures, which are made for the slot's first frame.
 int32_t Belvista_Video_Pipeline::Fill(FrameSlot* slot, const ImageDesc& source) {
-  VideoFrame& frame = slot->frame;
-  const ImageDesc part = CVT_EvenPart(source);
+  ImageDesc& picture = slot->frame.picture;
   const bool direct = RoadOf(source.format) == Road::kDirect;
-  if (!frame.pixels) {
-    if (direct && source.format == BELVISTA_YUYV) {
-      frame.pixels = MemBlock<uint8_t>(nullptr, int64_t{2} * part.width * part.height);
-      frame.picture = {source.format, part.width, part.height, 0, {frame.pixels.get()}, {2 * part.width}};
-    } else {
-      frame.pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &frame.picture);
-      if (direct) frame.picture.format = source.format;
+  if (picture.format == 0) {
+    const ImageDesc part = CVT_EvenPart(source);
+    slot->own_pixels = MakeAlike(source, &slot->own);
+    if (!direct) {
+      slot->before_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &slot->before);
+      slot->after_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &picture);
     }
-    if (!frame.pixels) return kErrorNoMemory;
+    if (!slot->own_pixels || (!direct && (!slot->before_pixels || !slot->after_pixels))) {
+      picture = {};
+      return kErrorNoMemory;
+    }
+    if (direct) picture = CVT_EvenPart(slot->own);
   }
-  if (!direct) return bridge_.ToWork(part, frame.picture);
-  imgconv::CopyRows(part, frame.picture);
+  imgconv::CopyRows(source, slot->own);
+  if (direct) return kOk;
+  const int32_t result = bridge_.ToWork(CVT_EvenPart(source), slot->before);
+  if (result == kOk) imgconv::CopyRows(slot->before, picture);
+  return result;
+}
+
+int32_t Belvista_Video_Pipeline::HandOut(const FrameSlot& slot, const ImageDesc& destination) {
+  if (slot.before_pixels) return bridge_.MergeHome(slot.own, slot.before, slot.frame.picture, destination);
+  imgconv::CopyRows(slot.own, destination);
   return kOk;
 }
 
-// Edges that no whole chroma sample covers come from the frame just handed in.
-int32_t Belvista_Video_Pipeline::HandOut(const FrameSlot& slot, const ImageDesc& source, const ImageDesc& destination) {
-  const ImageDesc part = CVT_EvenPart(destination);
-  if (part.width != destination.width || part.height != destination.height) imgconv::CopyRows(source, destination);
-  if (slot.frame.picture.format != destination.format) return bridge_.FromWork(slot.frame.picture, part);
-  imgconv::CopyRows(slot.frame.picture, part);
-  return kOk;
-}
-
-int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc& destination, FaceList* faces_in,
-                                        FaceList* faces_out, FaceAttrList* attributes, const VideoRequest& request) {
+int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc& destination,
+                                        const EngineFaceList& faces, FaceList* faces_out, FaceAttrList* attributes,
+                                        const VideoRequest& request) {
   if (format_ == 0) {
     format_ = source.format;
     width_ = source.width;
@@ -123,15 +145,12 @@ int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc
   if (result != kOk) return result;
   VideoFrame& frame = slot.frame;
 
-  frame.faces = {};
-  Belvista_CopyFacesIn(faces_in, &frame.faces, 4);
+  frame.faces = faces;
   frame.request = request;
   frame.preset = {};
   frame.attributes = {};
   frame.result = kOk;
   const uint32_t number = frames_++;
-  const bool first = number < slots_ - 1;  // nothing comes back yet
-  if (first) Belvista_CopyFacesOut(&frame.faces, faces_out, 4);
   {
     std::lock_guard lock(mutex_);
     slot.number = number;
@@ -140,24 +159,25 @@ int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc
   }
   turn_[0].notify_one();  // from here on the frame is the stages'
 
-  if (first) {
+  // A frame that goes back as it came has its own faces, too.
+  const auto return_source = [&] {
     imgconv::CopyRows(source, destination);
-    if (attributes != nullptr) *attributes = {};
+    EngineFaceList own = faces;
+    Belvista_CopyFacesOut(&own, faces_out, 4);
     return kOk;
-  }
+  };
+  if (number < slots_ - 1) return return_source();  // nothing comes back yet
   FrameSlot& done = slot_[(number + 1) % slots_];
   {
     std::unique_lock lock(mutex_);
     turn_[stages_.size()].wait(lock, [&] { return done.stage == stages_.size(); });
   }
-  result = done.frame.result;
   if (unretouched_ > 0) {
     --unretouched_;
-    imgconv::CopyRows(source, destination);
-  } else if (const int32_t copied = HandOut(done, source, destination); result == kOk) {
-    result = copied;
+    return return_source();
   }
+  result = HandOut(done, destination);
   Belvista_CopyFacesOut(&done.frame.faces, faces_out, 4);
   Belvista_CopyFaceAttrs(&done.frame.attributes, attributes, 10);
-  return result;
+  return done.frame.result != kOk ? done.frame.result : result;
 }

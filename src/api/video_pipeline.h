@@ -29,8 +29,7 @@ struct VideoRequest {
 
 // One frame with all that its stages need to know.
 struct VideoFrame {
-  ImageDesc picture = {};  // the engine's own formats as they came, others as 0x802
-  MemBlock<uint8_t> pixels;
+  ImageDesc picture = {};  // the part with whole chroma samples: the engine's own formats as they came, others as 0x802
   VideoRequest request;
   EngineFaceList faces = {};  // at most four
   LandmarkSet landmarks[4] = {};
@@ -61,15 +60,18 @@ class Belvista_Video_Pipeline {
   bool running() const { return slots_ != 0; }
 
   // The pictures have passed CheckPictures. Size and format of the first frame hold until Stop.
-  int32_t Submit(const ImageDesc& source, const ImageDesc& destination, FaceList* faces_in, FaceList* faces_out,
-                 FaceAttrList* attributes, const VideoRequest& request);
-  void Reset();  // the frames now on their way are dropped: the application gets its next ones unretouched
+  int32_t Submit(const ImageDesc& source, const ImageDesc& destination, const EngineFaceList& faces,
+                 FaceList* faces_out, FaceAttrList* attributes, const VideoRequest& request);
+  void Reset();  // the frames now on their way are dropped: the application gets as many of its next ones unretouched
 
  private:
   static constexpr uint32_t kMostSlots = 3, kMostStages = 3;
 
   struct FrameSlot {
     VideoFrame frame;
+    ImageDesc own = {};     // the frame as it came; one of the engine's own formats is retouched here
+    ImageDesc before = {};  // others: as 0x802, beside the retouched one
+    MemBlock<uint8_t> own_pixels, before_pixels, after_pixels;
     size_t stage = 0;     // whose turn it is; the number of stages when the frame is done
     uint32_t number = 0;  // of the frame
     bool filled = false;
@@ -77,7 +79,7 @@ class Belvista_Video_Pipeline {
 
   void WorkerMain(size_t stage);
   int32_t Fill(FrameSlot* slot, const ImageDesc& source);
-  int32_t HandOut(const FrameSlot& slot, const ImageDesc& source, const ImageDesc& destination);
+  int32_t HandOut(const FrameSlot& slot, const ImageDesc& destination);
 
   const std::span<const VideoStage> stages_;
   std::mutex mutex_;                               // of the slots' turns and of stop_

@@ -86,6 +86,10 @@ Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage
                 BK_Plane* mask, BK_Plane* per_face) {
   BK_PlaneFill(mask, 0);
   WholeRect(mask);
+  for (int64_t i = 0; i < faces.count; ++i) {
+    if (per_face[i].data == nullptr) return kErrorInvalidArgument;
+    WholeRect(&per_face[i]);
+  }
   struct Job {
     SkinMaskContext* context;
     const SkinMaskImage* image;
@@ -93,41 +97,42 @@ Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage
     SkinMaskPlane plane;
     Result result;
   };
-  constexpr int64_t kMost = 20;  // that the component takes
-  Job jobs[kMost];
-  void* arguments[kMost];
-  if (faces.count > kMost) return kErrorInvalidArgument;
-  for (int64_t i = 0; i < faces.count; ++i) {
-    if (per_face[i].data == nullptr) return kErrorInvalidArgument;
-    WholeRect(&per_face[i]);
-    const SkinMaskFaces one = {faces.rects + i, faces.rolls != nullptr ? faces.rolls + i : nullptr,
-                               faces.points != nullptr ? faces.points + i : nullptr, 1};
-    jobs[i] = {context, &image, one, ToComponent(per_face[i]), 0};
-    arguments[i] = &jobs[i];
-  }
   const auto run = [](void* argument) -> int64_t {
     Job& job = *static_cast<Job*>(argument);
     return job.result = SkinMask_ProcessImage(job.context, job.image, &job.face, &job.plane);
   };
   BK_ThreadPool* pool = nullptr;                                          // without one it takes longer
   if (faces.count > 1) static_cast<void>(BK_ThreadsInit(memory, &pool));  // without it, this thread does the work
-  BK_ThreadsRun(pool, run, arguments, faces.count);
-  BK_ThreadsUninit(pool);
-
+  constexpr int64_t kAtOnce = 20;
   Outcome outcome;
-  for (int64_t i = 0; i < faces.count; ++i) {
-    const Result result = jobs[i].result;
-    if (result == kErrorNoMemory) return result;
-    if (result == kOk) {
-      MergeFace(&per_face[i], mask);
-    } else {
-      __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(i),
-                          static_cast<int>(result));
-      BK_PlaneFill(&per_face[i], 0);
+  bool no_memory = false;
+  for (int64_t first = 0; first < faces.count && !no_memory; first += kAtOnce) {
+    Job jobs[kAtOnce];
+    void* arguments[kAtOnce];
+    const int64_t count = std::min(kAtOnce, faces.count - first);
+    for (int64_t i = 0; i < count; ++i) {
+      const int64_t face = first + i;
+      const SkinMaskFaces one = {faces.rects + face, faces.rolls != nullptr ? faces.rolls + face : nullptr,
+                                 faces.points != nullptr ? faces.points + face : nullptr, 1};
+      jobs[i] = {context, &image, one, ToComponent(per_face[face]), 0};
+      arguments[i] = &jobs[i];
     }
-    outcome.Add(result);
+    BK_ThreadsRun(pool, run, arguments, count);
+    for (int64_t i = 0; i < count; ++i) {
+      const Result result = jobs[i].result;
+      no_memory |= result == kErrorNoMemory;
+      if (result == kOk) {
+        MergeFace(&per_face[first + i], mask);
+      } else {
+        __android_log_print(ANDROID_LOG_WARN, kLogTag, "no skin mask for face %d: %d", static_cast<int>(first + i),
+                            static_cast<int>(result));
+        BK_PlaneFill(&per_face[first + i], 0);
+      }
+      outcome.Add(result);
+    }
   }
-  return outcome.result();
+  BK_ThreadsUninit(pool);
+  return no_memory ? Result(kErrorNoMemory) : outcome.result();
 }
 
 struct FaceSet {
@@ -203,7 +208,7 @@ Result SegmentedMask(TMemHandle memory, const BK_Image& image, const FaceSet& fa
   Result result = BK_SkinMaskByCnn(memory, &image, faces.rolls, faces.count, raw, segmentation);
   if (result == kOk) {
     if (faces.rects != nullptr) result = FillBareFaces(memory, image, faces, scale, raw);
-  } else {
+  } else if (result != kErrorNoMemory) {
     __android_log_print(ANDROID_LOG_WARN, kLogTag, "segmentation failed: %d; skin by colour", static_cast<int>(result));
     result = BK_SkinMaskByColour(memory, nullptr, &image, raw);
   }

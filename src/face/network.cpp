@@ -109,7 +109,7 @@ int32_t Network::Create(TMemHandle memory, Net net, const Network* twin) {
   input.norm = row.norm;
   handle_.reset(rvSuperNetCreate(1, &what));
   there_ = handle_ != nullptr;
-  return there_ ? 0 : 1;
+  return there_ ? 0 : 4;  // the library's own networks are sound
 }
 
 bool Network::Run(const void* pixels) {

@@ -46,7 +46,7 @@ const NetRow& RowOf(Net net);
 
 class Network {
  public:
-  // 0; 1: the network is missing or the engine refuses it; 4: no memory. With `twin`, a network of the same kind, both
+  // 0; 1: the network is missing; 4: no memory. With `twin`, a network of the same kind, both
   // use its weights.
   int32_t Create(TMemHandle memory, Net net, const Network* twin = nullptr);
   explicit operator bool() const { return there_; }

@@ -31,7 +31,7 @@ constexpr Pair Repack(uint32_t from, uint32_t to, uint8_t least) {
   return {from, to, kDirect, true, Kind::kRepack, 0, false, true, least, least};
 }
 constexpr Pair Quarter(uint32_t from, uint32_t to) {
-  return {from, to, kDirect, true, Kind::kQuarter, 0, false, true, 2, 2};
+  return {from, to, kDirect, true, Kind::kQuarter, 0, false, false, 2, 2};
 }
 constexpr Pair AllColumnsToRgb(uint32_t from, uint32_t to, ToRgbForm form) {
   return {from, to, kDirect, true, Kind::kToRgb, static_cast<uint8_t>(form), false, true, 2, 2};

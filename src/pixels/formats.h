@@ -98,8 +98,11 @@ const Layout* LayoutOfMakeup(uint32_t number);
 const Layout* LayoutOfMkImage(uint32_t code);
 const Layout* LayoutOfSkinMask(int32_t number);
 
-// Bytes in a row of a plane that belong to the picture, and the plane's rows.
-inline int64_t RowBytes(const Layout& layout, int plane, int64_t width) { return width * layout.row_bytes[plane] / 2; }
+// Bytes in a row of a plane that belong to the picture, and the plane's rows. An odd last column has no chroma pair.
+inline int64_t RowBytes(const Layout& layout, int plane, int64_t width) {
+  const bool pairs = layout.family == Family::kSemiPlanar && plane > 0;
+  return (pairs ? width & ~int64_t{1} : width) * layout.row_bytes[plane] / 2;
+}
 inline int64_t Rows(const Layout& layout, int plane, int64_t height) {
   return plane == 0 ? height : height >> layout.chroma_y;
 }

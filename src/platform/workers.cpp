@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <cstddef>
 #include <exception>
 #include <mutex>
+#include <new>
 #include <thread>
 #include <vector>
 
@@ -135,7 +137,9 @@ class Engine {
 };
 
 Engine& TheEngine() {
-  static Engine* engine = new Engine;  // never destroyed: leases may live in static objects
+  // Never destroyed, since leases may live in static objects; and never short of memory.
+  alignas(Engine) static std::byte room[sizeof(Engine)];
+  static Engine* engine = new (room) Engine;
   return *engine;
 }
 

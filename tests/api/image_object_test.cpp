@@ -153,6 +153,8 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
       {"a destination with short rows", [](ImageDesc&, ImageDesc& d) { d.pitch[1] = 20; }, 2},
       {"another width", [](ImageDesc&, ImageDesc& d) { d.width = 30; }, kErrorOtherWidth},
       {"another height", [](ImageDesc&, ImageDesc& d) { d.height = 33; }, kErrorOtherWidth},
+      {"gaps taken out in place", [](ImageDesc& s, ImageDesc& d) { d.plane[0] = s.plane[0], d.pitch[0] = 40; }, 2},
+      {"a row further down in the source", [](ImageDesc& s, ImageDesc& d) { d.plane[0] = s.plane[0] + 32; }, 2},
       {"a format without a way to it", [](ImageDesc&, ImageDesc& d) { d.format = BELVISTA_GREY; }, kErrorOtherWidth},
   };
   for (const Case& c : kCases) {
@@ -160,7 +162,11 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
     const std::vector<uint8_t> before = destination.Pixels();
     ImageDesc from = source.desc, to = destination.desc;
     c.spoil(from, to);
-    EXPECT_EQ(object->Process(&from, &to, nullptr, nullptr, nullptr, 0), c.result) << c.what;
+    FaceList faces = {};
+    FaceAttrList attributes = {};
+    faces.count = attributes.count = 7;  // left by another picture
+    EXPECT_EQ(object->Process(&from, &to, nullptr, &faces, &attributes, 0), c.result) << c.what;
+    EXPECT_EQ(faces.count + attributes.count, 0u) << c.what;
     EXPECT_TRUE(destination.Pixels() == before) << c.what;
   }
   TestPicture picture(BELVISTA_NV21, 32, 32, 0, 1);
@@ -288,6 +294,21 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
   object->SetFeatureColor(207, 50);
   EXPECT_EQ(object->GetFeatureLevel(210), 0);
   EXPECT_EQ(object->GetFeatureColor(207), 0u);
+  FeatureColors colours = {{1, 2, 3, 4}, 4};
+  EXPECT_EQ(object->GetFeatureColors(207, &colours), 0);
+  EXPECT_EQ(colours.count, 0);
+}
+
+// Two pictures may share rows of one buffer, side by side.
+TEST(ImageObject, PicturesMayStandSideBySide) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  TestPicture both(BELVISTA_NV21, 64, 32, 0, 1);
+  ImageDesc left = both.desc, right = both.desc;
+  left.width = right.width = 32;
+  for (int p = 0; p < 2; ++p) right.plane[p] += 32;
+  EXPECT_EQ(object->Process(&left, &right, nullptr, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(std::memcmp(left.plane[0], right.plane[0], 32), 0);
 }
 
 TEST(ImageObjectSlow, RunsOutOfMemoryWithoutHarm) {

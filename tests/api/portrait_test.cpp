@@ -65,6 +65,21 @@ TEST(PortraitSlow, LooksTheSameInEveryFormat) {
   beauty->Release();
 }
 
+TEST(PortraitSlow, InitSaysWhenMemoryIsShort) {
+  int failures = 0;
+  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 4) {
+    Belvista_Image_Algorithm* beauty = nullptr;
+    ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
+    platform::FailAllocation(n);
+    const int32_t result = beauty->Init();
+    left = platform::FailAllocation(0);
+    EXPECT_TRUE(result == 0 || result == -201) << n << " " << result;
+    failures += result != 0;
+    beauty->Release();
+  }
+  EXPECT_GE(failures, 3);
+}
+
 TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
   const Picture before = test::Portrait();
   Belvista_Image_Algorithm* beauty = nullptr;

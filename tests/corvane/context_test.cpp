@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvane/skin_mask.h"
 #include "corvane/store.h"
 #include "nn/gpu/picture_net.h"
 #include "stage.h"
@@ -142,6 +143,54 @@ TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
       ASSERT_TRUE(std::equal(mask.data + y * mask.pitch, mask.data + y * mask.pitch + 150, raw.data + y * raw.pitch));
     }
   }
+}
+
+TEST(Corvane, ACrowdGetsAMaskForEachFace) {
+  DrawnPicture picture(320, 320);
+  picture.AddFace(0, 0, 0.625);
+  const OwnedImage frame = FrameOf(picture.bgr, 320, 320);
+  constexpr int64_t kFaces = 45;
+  int32_t rects[kFaces][4];
+  std::vector<OwnedPlane> planes;
+  std::vector<BK_Plane> per_face;
+  for (auto& rect : rects) {
+    std::copy_n(picture.rects[0].data(), 4, rect);
+    planes.emplace_back(nullptr, 160, 160);
+    BK_PlaneFill(planes.back().get(), 9);
+    per_face.push_back(*planes.back());
+  }
+  OwnedPlane mask(nullptr, 160, 160);
+  ASSERT_EQ(
+      BK_SkinMaskByFaces(nullptr, nullptr, frame.get(), rects, kFaces, nullptr, nullptr, mask.get(), per_face.data()),
+      kOk);
+  EXPECT_GT(std::count(per_face[0].data, per_face[0].data + 160 * 160, 255), 1000);
+  // All of them the same one here, whose skin the first has taken.
+  EXPECT_EQ(std::count(per_face[kFaces - 1].data, per_face[kFaces - 1].data + 160 * 160, 0), 160 * 160);
+}
+
+// A guess by colour would take an orange suit for skin.
+TEST(Corvane, WithoutMemoryForTheNetworkThereIsNoMask) {
+  DrawnPicture picture(320, 320);
+  picture.AddFace(0, 0, 0.625);
+  const LeftMarked network;
+  Stage whole(picture);
+  ASSERT_EQ(whole.Prepare(), kOk);
+  const BK_Plane& wanted = whole.context->skin_mask;
+  int failures = 0;
+  for (int64_t n = 1, left = 0; left == 0; ++n) {
+    Stage stage(picture);
+    platform::FailAllocation(n);
+    const Result result = stage.Prepare();
+    left = platform::FailAllocation(0);
+    ASSERT_TRUE(result == kOk || result == kErrorNoMemory) << n;
+    failures += result != kOk;
+    const BK_Plane& mask = stage.context->skin_mask;
+    for (int64_t y = 0; y < wanted.height && result == kOk; ++y)
+      ASSERT_TRUE(std::equal(mask.data + y * mask.pitch, mask.data + y * mask.pitch + mask.width,
+                             wanted.data + y * wanted.pitch))
+          << n;
+  }
+  EXPECT_GT(failures, 10);
 }
 
 #ifdef BELVISTA_PHOTOS

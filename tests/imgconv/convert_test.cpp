@@ -254,4 +254,22 @@ TEST(QuarterChroma, MeansOfBlocksAndBack) {
   EXPECT_EQ(4, CVT_ConvertDirect(coarse.desc(), back.desc(), 0));
 }
 
+// An odd last column has no chroma pair, so the rows of pairs are a byte shorter.
+TEST(Convert, QuarterChromaOfOddWidthInTightBuffers) {
+  constexpr int kWidth = 35, kHeight = 24, kLuma = kWidth * kHeight, kChroma = (kWidth - 1) * kHeight / 2;
+  std::vector<uint8_t> from(kLuma + kChroma + 8, 90), to(kLuma + kChroma + 8, 7);
+  const ImageDesc source = {BELVISTA_NV21,       kWidth, kHeight, 0, {from.data(), from.data() + kLuma},
+                            {kWidth, kWidth - 1}};
+  ImageDesc coarse = source;
+  coarse.format = BELVISTA_QUARTER_CHROMA;
+  coarse.plane[0] = to.data(), coarse.plane[1] = to.data() + kLuma;
+  EXPECT_EQ(CVT_ConvertDirect(&source, &coarse, 255), 0);
+  EXPECT_EQ(coarse.plane[1][0], 90);
+  std::fill(from.begin(), from.end(), uint8_t{7});
+  ImageDesc back = source;
+  EXPECT_EQ(CVT_ConvertDirect(&coarse, &back, 255), 0);
+  EXPECT_TRUE(std::all_of(from.begin(), from.end() - 8, [](uint8_t value) { return value == 90; }));
+  for (int i = 1; i <= 8; ++i) EXPECT_EQ(from[from.size() - i] + to[to.size() - i], 14) << i;
+}
+
 }  // namespace

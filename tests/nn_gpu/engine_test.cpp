@@ -208,6 +208,13 @@ TEST_P(GpuNumbers, DepthwiseLayersPadThemselves) {
   EXPECT_EQ(nn::Floats(padded.begin(), padded.begin() + 8), (nn::Floats{4, 6, 6, 4, 6, 9, 9, 6}));
   const auto active = [&](Writer& net, nn::TensorRef x) { return net.relu(conv(net, x, 2)); };
   EXPECT_EQ(RunOne(Writer::map(2, 4, 4), ones, active), nn::Floats(8, 9.0f));
+  // But for windows of 5 x 5.
+  const auto large = [](Writer& net, nn::TensorRef x) {
+    net.integer(0), net.counted(nn::Floats(50, 1.0f));
+    return net.relu(net.add(nn::kConv, {5, 5, 1, 1, 1, 1, 0, 2, 2, 2, 2, 2, 0, 0, 0, 0}, {x}, {Writer::like(x)}));
+  };
+  const nn::Floats sums = RunOne(Writer::map(2, 4, 4), ones, large);
+  EXPECT_EQ(nn::Floats(sums.begin(), sums.begin() + 8), (nn::Floats{9, 12, 12, 9, 12, 16, 16, 12}));
 }
 
 // A description may promise any size.

@@ -66,7 +66,7 @@ Result PictureNet::Create(const void* description, int64_t description_bytes, co
     input.norm = inputs_[i].norm;
   }
   nets_ = rvCreateNetCL_array(1, &what);
-  return nets_ != nullptr ? 0 : kErrorGeneral;
+  return nets_ != nullptr ? kOk : kErrorNoMemory;
 }
 
 Result PictureNet::Run(int32_t width, int32_t height, std::initializer_list<const uint8_t*> pictures, float* out) {

@@ -27,7 +27,7 @@ Result SkinSoften_StillEdgeSmooth(CorvaneContext* context, const BK_Image* image
 
 // One table lookup a pixel. Kind 0 compares with a box mean, kind 1 with an edge-preserving one.
 Result SkinSoften_VideoLutPath(CorvaneContext* context, BK_Plane* luma, int64_t kind);
-// Moves flat areas of the skin's box to their local mean.
+// Moves flat areas of the skin's box to their local mean. kErrorNoSkinSample without skin.
 Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* image, BK_Plane* luma);
 // Table lookup and edge-preserving smoothing at half size.
 Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma);

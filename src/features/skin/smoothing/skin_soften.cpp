@@ -4,6 +4,7 @@
 
 #include "corvane/luma_view.h"
 #include "features/skin/smoothing/paths.h"
+#include "features/skin/tone/luma_curve.h"
 
 namespace {
 
@@ -21,9 +22,8 @@ bool IsFrame(uint32_t format) {
   return format == BK_FMT_NV21 || format == BK_FMT_NV12 || format == BK_FMT_I420 || format == BK_FMT_YUYV;
 }
 
-Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
-  if (!IsFrame(image.format)) return kErrorUnsupportedFormat;
-  if (skin_soften::LevelOf(*context, 0) <= 0) return kOk;
+// kErrorNoSkinSample, and nothing done, for a frame without skin in a mode that looks for it.
+Result SmoothFrame(CorvaneContext* context, const BK_Image& image) {
   const int64_t mode = context->settings.Of<SkinSoftenParams>().mode & 15;
   const bool needs_mask = mode == 1 || mode >= 3;
   if (needs_mask) TRY(Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr));
@@ -34,6 +34,15 @@ Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
                         : needs_mask ? SkinSoften_VideoHaarPath(context, &luma.plane())
                                      : SkinSoften_VideoLutPath(context, &luma.plane(), mode == 2 ? 1 : 0);
   return result != kOk ? result : luma.WriteBack();
+}
+
+Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
+  if (!IsFrame(image.format)) return kErrorUnsupportedFormat;
+  if (skin_soften::LevelOf(*context, 0) <= 0) return kOk;
+  const Result result = SmoothFrame(context, image);
+  if (result != kErrorNoSkinSample) return result;
+  const skin_soften::ToneValues tone = skin_soften::HandedOverTone(*context);
+  return SkinTone_LumaCurvePass(context->mem_mgr, context->pool, image, tone.brightness, tone.shadow_depth);
 }
 
 // Luma, or colours and luma: regions first, then the faces sharpened, then edge-preserving smoothing.

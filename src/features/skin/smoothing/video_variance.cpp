@@ -124,7 +124,7 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   const int64_t scale = context->work_scale;
   if (scale < 1 || (scale > 1 && scale % 2 != 0)) return kErrorInvalidArgument;
   BK_Rect box = skin::BoxOfMask(skin);
-  if (BK_RectIsEmpty(box)) return kOk;
+  if (BK_RectIsEmpty(box)) return kErrorNoSkinSample;
   box = {box.left - 1, box.top - 1, box.right + 1, box.bottom + 1};
   BK_RectClip(&box, 0, 0, std::min(skin.width, luma->width / scale), std::min(skin.height, luma->height / scale));
   BK_Plane view = BK_PlaneSubView(luma, box.left * scale, box.top * scale, box.right * scale, box.bottom * scale);
