@@ -27,7 +27,7 @@ constexpr Modes kModes[] = {
     {MK_FMT_I420, "+-+-f-+"},   {MK_FMT_PACKED7, "++++---"}, {MK_FMT_PACKED6, "-------"},
 };
 constexpr Modes kOtherFrames = {0, "++++f-f"};
-constexpr char kPaints = '+', kLeaves = '-', kFlags = 'f';
+constexpr char kLeaves = '-', kFlags = 'f';
 
 char WhatHappens(uint32_t format, int64_t mode) {
   const auto row =
