@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "kit/image.h"
 #include "pixels/codes.h"
 #include "platform/memory.h"
 #include "platform/result.h"

@@ -12,7 +12,7 @@ namespace {
 
 using namespace face::landmarks;
 
-constexpr int kClosest = FaceShapes::kClosest, kFaces = FaceShapes::kFaces;
+constexpr int kClosest = FaceShapes::kClosest;
 
 using Square = Eigen::Matrix<float, kClosest, kClosest, Eigen::RowMajor>;
 

@@ -1,5 +1,7 @@
 #include "engine/config.h"
 
+#include <cstdlib>
+
 // A decoder that takes its picture's size from the data, and sometimes fails.
 static int64_t Decode(TMemHandle memory, const uint8_t* data, int64_t length, uint8_t** plane, int64_t* width,
                       int64_t* height, int64_t* bits) {
@@ -14,11 +16,11 @@ static int64_t Decode(TMemHandle memory, const uint8_t* data, int64_t length, ui
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static EngineContext* engine = [] {
     EngineContext* made = nullptr;
-    Nimbrel_Create(nullptr, &made, nullptr, 0);
+    if (Nimbrel_Create(nullptr, &made, nullptr, 0) != kOk) std::abort();
     made->image_decoder = Decode;
     return made;
   }();
   FeatureSettings settings;
-  Nimbrel_ParseConfig(engine, &settings, data, static_cast<int64_t>(size));
+  static_cast<void>(Nimbrel_ParseConfig(engine, &settings, data, static_cast<int64_t>(size)));  // refused or not
   return 0;
 }

@@ -39,6 +39,8 @@ Result FirstRow(int32_t width, int32_t height, const uint8_t* const* pictures, f
   return 0;
 }
 
+void AnyCode(Result) {}  // refused or not: nothing may break
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
@@ -87,22 +89,22 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const SkinMaskPlane own = {pixels.data(), static_cast<int32_t>(BK_Align4(mask_width)), mask_width, mask_height};
   for (const SkinMaskPlane& wanted : {own, SkinMaskPlane{}}) {
     SkinMaskPlane mask = wanted;
-    SkinMask_ProcessColorImage(context, &image, &mask);
+    AnyCode(SkinMask_ProcessColorImage(context, &image, &mask));
     mask = wanted;
-    SkinMask_ProcessColorVideo(context, &image, &mask);
+    AnyCode(SkinMask_ProcessColorVideo(context, &image, &mask));
     mask = wanted;
-    SkinMask_ProcessImage(context, &image, &faces, &mask);
+    AnyCode(SkinMask_ProcessImage(context, &image, &faces, &mask));
   }
   for (int frame = 0; frame < 3; ++frame) {
     SkinMaskPlane mask = own;
-    SkinMask_ProcessVideo(context, &image, &faces, &mask);
+    AnyCode(SkinMask_ProcessVideo(context, &image, &faces, &mask));
   }
   SkinMask_Destroy(context);
   if (count != 0) return 0;  // the network's way costs far more, and looks at no face
 
   nn::SetPictureNetDouble(FirstRow);
   SkinSegHandle* segmentation = nullptr;
-  SkinMask_SegCreate(nullptr, &segmentation);
+  AnyCode(SkinMask_SegCreate(nullptr, &segmentation));
   const uint32_t code = format == kSkinMaskNv21   ? BELVISTA_NV21
                         : format == kSkinMaskNv12 ? BELVISTA_NV12
                         : format == kSkinMaskYuyv ? BELVISTA_YUYV
@@ -111,7 +113,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const ImageDesc grey = {BELVISTA_GREY, mask_width, mask_height, 0, {pixels.data()}, {own.pitch}};
   EngineFaceList list = {};
   list.roll[0] = rolls[0];
-  if (code != BELVISTA_BGR888 || format == kSkinMaskYuv444) SkinMask_SegProcess(segmentation, &source, &grey, &list);
+  if (code != BELVISTA_BGR888 || format == kSkinMaskYuv444)
+    AnyCode(SkinMask_SegProcess(segmentation, &source, &grey, &list));
   SkinMask_SegRelease(segmentation);
   return 0;
 }
