@@ -84,10 +84,12 @@ using DrawLine = void (*)(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t 
 Result Fill(TMemHandle memory, const MkCurve& outline, DrawLine draw, float rounding, uint8_t outside, MkMask* mask) {
   MkPlane plane = MK_MaskAsPlane(mask);
   const auto place = [&](MkPoint p) -> BK_Point {
-    const auto to_pixel = [rounding](float at, int32_t start) {
-      return static_cast<int32_t>(std::floor(static_cast<double>(at) - start + static_cast<double>(rounding)));
+    // The mask holds every point but those whose box was cut at the end of what an integer holds.
+    const auto to_pixel = [rounding](float at, int32_t start, int64_t side) {
+      const double pixel = std::floor(static_cast<double>(at) - start + static_cast<double>(rounding));
+      return std::clamp<int32_t>(SaturatingTruncate<int32_t>(pixel), 0, static_cast<int32_t>(side - 1));
     };
-    return {to_pixel(p.x, mask->rect.left), to_pixel(p.y, mask->rect.top)};
+    return {to_pixel(p.x, mask->rect.left, plane.width), to_pixel(p.y, mask->rect.top, plane.height)};
   };
   BK_Point last = place(outline[outline.size() - 1]);
   for (const MkPoint p : outline) {
