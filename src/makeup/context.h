@@ -19,9 +19,10 @@ struct MkTemplate {  // a view; format 0: none
 };
 
 struct MkCoordMap {
-  MemBlock<int32_t> positions;  // x, y in 16.16 for each pixel of the rectangle: where in the template it reads
-  MkRect rect;
-  bool flipped;
+  // Where in the template each pixel of the rectangle reads: x, y in 16.16; -1, -1 for nowhere. Rows without gaps.
+  MemBlock<int32_t> positions;
+  MkRect rect = {};
+  bool flipped = false, mirrored = false;  // the template is read upside down, or right for left
 };
 
 struct MakeupContext {

@@ -1,4 +1,145 @@
-// Not there yet.
+// Maps that bend a line along a lid. The template is placed by its two ends; then each pixel finds the nearest place on
+// the lid's curve, and reads at the same place of the template's own curve, as far away from it.
+#include <array>
+#include <cmath>
+
+#include "face/landmarks.h"
+#include "makeup/map_grid.h"
 #include "makeup/templates.h"
 
-Result MK_PrepareEyeTemplateMasks(MakeupContext*, int, int64_t) { return kErrorNotThere; }
+namespace makeup {
+namespace {
+
+struct Line {
+  MkRect shape;       // the template
+  MkPoint points[3];  // in it: the ends, and a point between them
+};
+
+// How the template's curve and the lid's differ.
+struct Bend {
+  float stretch;  // of the distance from the curve; below 0: to the other side
+  float corner;   // of the same near the outer corner
+};
+
+Bend Compare(const Parabola& lid, MkPoint middle) {
+  constexpr float kMostStretch = 3.6f;
+  const MkPoint a = lid.At(1.0f / 3), b = lid.At(2.0f / 3), top = lid.At(0.5f), chord = 0.5f * (a + b);
+  const float arch = 4 * Length(chord - top);
+  float stretch = arch > 0 ? Length(b - a) / arch : kMostStretch;
+  stretch = stretch <= 1 ? 1 : stretch < 2.5f ? stretch : std::min(0.8f * stretch + 0.5f, kMostStretch);
+  const float to_chord = Length(middle - chord), to_top = Length(middle - top);
+  const bool half_way = 0.8f * to_chord < to_top && to_top < 1.2f * to_chord;
+  return {to_top <= to_chord ? stretch : -stretch, half_way ? 1.5f : 1.0f};
+}
+
+// Where the template may come to lie. A lid flatter than the template's line needs more room.
+MkRect Room(const Line& line, const Similarity& onto_face, MkPoint middle, MkPoint lid, int32_t step) {
+  MkRect rect = onto_face.Around(line.shape);
+  const auto x = std::max(SaturatingTruncate<int32_t>(middle.x - lid.x), 0);
+  const auto y = std::max(SaturatingTruncate<int32_t>(middle.y - lid.y), 0);
+  rect = {std::max(rect.left - x, 0), std::max(rect.top - y, 0), rect.right + x, rect.bottom + y};
+  return AlignInwards(rect, step);
+}
+
+enum class Flip { kNever, kIfNeeded, kDone };  // a template that bends the other way is read upside down
+
+// `lid`: outer corner, a point on the lid, inner corner. `clockwise`: the way that lines turn outwards at the corner.
+Result BendAlong(TMemHandle memory, Line line, const MkPoint lid[3], bool clockwise, Flip flip, MkCoordMap* map) {
+  constexpr float kCorner = 1.0f / 3, kMostTurn = 0.78539816f;
+  const bool flipped = flip == Flip::kDone;
+  const Similarity onto_face(line.points[0], line.points[2], lid[0], lid[2]),
+      back(lid[0], lid[2], line.points[0], line.points[2]);
+  if (!onto_face.known() || !back.known()) return kOk;
+  const MkPoint middle = onto_face.At(line.points[1]);
+  Parabola face, shape;
+  if (face.Fit(memory, lid[0], lid[1], lid[2]) != kOk || shape.Fit(memory, lid[0], middle, lid[2]) != kOk) return kOk;
+  Bend bend = Compare(face, middle);
+  if (flipped) {
+    bend.stretch = std::fabs(bend.stretch);
+  } else if (bend.stretch < 0 && flip == Flip::kIfNeeded) {
+    const auto last = static_cast<float>(line.shape.top + line.shape.bottom - 1);
+    for (MkPoint& point : line.points) point.y = last - point.y;
+    return BendAlong(memory, line, lid, clockwise, Flip::kDone, map);
+  }
+  const int32_t step = flipped ? 2 : 4;
+  const MkRect room = Room(line, onto_face, middle, lid[1], step);
+  TRY(OpenMap(memory, room, map));
+  map->flipped = flipped;
+  if (!map->positions) return kOk;
+  float near = -1;
+  FillMap(map, step, false, [&](int32_t x, int32_t y, bool) {
+    const MkPoint p = {static_cast<float>(x), static_cast<float>(y)};
+    const float t = face.Nearest(p, &near);
+    if (t < 0) return kNowhere;
+    const MkPoint way = p - face.At(t), along = shape.Way(t);
+    MkPoint normal = {-along.y, along.x};
+    normal = normal / (Dot(normal, way) > 0 ? Length(normal) : -Length(normal));
+    float distance = bend.stretch * Length(way);
+    if (t <= kCorner) {
+      const float c = BK_FastCos((flipped ? t : kCorner - t) * kMostTurn);
+      const float s = BK_FastSqrt(1 - c * c) * (clockwise ? 1.0f : -1.0f);
+      normal = {normal.x * c - normal.y * s, normal.x * s + normal.y * c};
+      distance *= bend.corner;
+    }
+    const MkPoint at = shape.At(t) + distance * normal;
+    const auto column = SaturatingTruncate<int32_t>(at.x), row = SaturatingTruncate<int32_t>(at.y);
+    if (column < room.left || column >= room.right || row < room.top || row >= room.bottom) return kNowhere;
+    return Inside(line.shape, back.X(column, row), back.Y(column, row));
+  });
+  return kOk;
+}
+
+// One template on both eyes. The image-right eye gets the mirror image.
+Result BendOnBothEyes(MakeupContext* context, const MkTemplate& shape, int32_t reduction, int lid,
+                      MkCoordMap (&maps)[2]) {
+  for (MkCoordMap& map : maps) map = {};
+  if (shape.image.format == 0 || shape.point_count != 3) return kOk;
+  Line line = {{0, 0, shape.image.width / reduction, shape.image.height / reduction}, {}};
+  for (int i = 0; i < 3; ++i)
+    line.points[i] = MkPoint{static_cast<float>(shape.points[i][0]), static_cast<float>(shape.points[i][1])} /
+                     static_cast<float>(reduction);
+  return kit::RunEach(context->pool, 2, [&](int64_t eye) -> Result {
+    const MkPoint* const quad = context->eyeQuads[eye];
+    Line own = line;
+    const MkPoint corners[2][3] = {{quad[0], quad[lid], quad[2]}, {quad[2], quad[lid], quad[0]}};  // from outside
+    if (eye == 1)
+      for (MkPoint& point : own.points) point.x = static_cast<float>(line.shape.right - 1) - point.x;
+    const Flip flip = lid == 1 ? Flip::kIfNeeded : Flip::kNever;
+    TRY(BendAlong(context->mem, own, corners[eye], eye == 0, flip, &maps[eye]));
+    maps[eye].mirrored = eye == 1;
+    return kOk;
+  });
+}
+
+}  // namespace
+}  // namespace makeup
+
+int32_t MK_LashReduction(const MakeupContext* context, const MkTemplate& lashes) {
+  if (lashes.image.format == 0 || lashes.point_count != 3) return 1;
+  const auto length = [](float x, float y) { return makeup::Length({x, y}); };
+  const int32_t(*points)[2] = lashes.points;
+  const float drawn =
+      length(static_cast<float>(points[2][0] - points[0][0]), static_cast<float>(points[2][1] - points[0][1]));
+  float eye = 1;
+  for (const auto& quad : context->eyeQuads) eye = std::max(eye, makeup::Length(quad[2] - quad[0]));
+  const int32_t most = std::max(std::min(lashes.image.width, lashes.image.height) / 4, 1);
+  return std::clamp(SaturatingTruncate<int32_t>(drawn / eye), 1, most);
+}
+
+Result MK_PrepareEyeTemplateMasks(MakeupContext* context, int region, int64_t with_lower) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  if (region != kLinerRegion && region != kLashRegion) return kOk;
+  auto& maps = context->templateMaps;
+  if (maps.region != region) maps.upperDone = maps.lowerDone = false;
+  maps.region = region;
+  const auto& line = region == kLinerRegion ? context->eyeliner : context->eyelash;
+  const auto reduction = [&](const MkTemplate& shape) {
+    return region == kLashRegion ? MK_LashReduction(context, shape) : 1;
+  };
+  if (!maps.upperDone) TRY(makeup::BendOnBothEyes(context, line.upper, reduction(line.upper), 1, maps.upper));
+  maps.upperDone = true;
+  if (with_lower == 0 || maps.lowerDone) return kOk;
+  TRY(makeup::BendOnBothEyes(context, line.lower, reduction(line.lower), 3, maps.lower));
+  maps.lowerDone = true;
+  return kOk;
+}

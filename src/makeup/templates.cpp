@@ -13,25 +13,29 @@ constexpr int kOne = 0x10000;    // positions are in 16.16
 // A template's samples by its own coordinates.
 struct Samples {
   const uint8_t* origin;  // of pixel (0, 0), which may lie outside
-  int64_t pitch;
-  MkRect rect;
+  int64_t step = 1, pitch;
 
   explicit Samples(const MkMask& mask)
-      : origin(mask.data - mask.rect.top * mask.pitch - mask.rect.left), pitch(mask.pitch), rect(mask.rect) {}
-  // The same rows in the opposite order.
-  Samples UpsideDown() const {
-    Samples flipped = *this;
-    flipped.origin += (rect.top + rect.bottom - 1) * pitch;
-    flipped.pitch = -pitch;
-    return flipped;
+      : origin(mask.data - mask.rect.top * mask.pitch - mask.rect.left), pitch(mask.pitch) {}
+  // As the map wants to see them.
+  Samples(const MkMask& mask, const MkCoordMap& map) : Samples(mask) {
+    if (map.flipped) {
+      origin += (int64_t{mask.rect.top} + mask.rect.bottom - 1) * pitch;
+      pitch = -pitch;
+    }
+    if (map.mirrored) {
+      origin += int64_t{mask.rect.left} + mask.rect.right - 1;
+      step = -1;
+    }
   }
 
-  // Between four pixels.
-  uint8_t At(int64_t x16, int64_t y16) const {
-    const uint8_t* const p = origin + (y16 >> 16) * pitch + (x16 >> 16);
-    const int32_t fx = x16 & 0xFFFF, fy = y16 & 0xFFFF;
-    const int32_t top = p[0] + (((p[1] - p[0]) * fx) >> 16);
-    const int32_t bottom = p[pitch] + (((p[pitch + 1] - p[pitch]) * fx) >> 16);
+  uint8_t At(int32_t x, int32_t y) const { return origin[y * pitch + x * step]; }
+  // Between four pixels; the position is in 16.16.
+  uint8_t Between(int64_t x, int64_t y) const {
+    const uint8_t* const p = origin + (y >> 16) * pitch + (x >> 16) * step;
+    const int32_t fx = x & 0xFFFF, fy = y & 0xFFFF;
+    const int32_t top = p[0] + (((p[step] - p[0]) * fx) >> 16);
+    const int32_t bottom = p[pitch] + (((p[pitch + step] - p[pitch]) * fx) >> 16);
     return static_cast<uint8_t>(top + (((bottom - top) * fy) >> 16));
   }
 };
@@ -64,7 +68,7 @@ void DrawAffine(const MkMask& shape, const float map[6], MkMask* out) {
     across.Limit(int64_t{shape.rect.left} * kOne, (int64_t{shape.rect.right} - 1) * kOne, &first, &end);
     down.Limit(int64_t{shape.rect.top} * kOne, (int64_t{shape.rect.bottom} - 1) * kOne, &first, &end);
     uint8_t* const row = out->data + (y - out->rect.top) * out->pitch;
-    for (int64_t i = first; i < end; ++i) row[i] = samples.At(across.start + i * c[0], down.start + i * c[3]);
+    for (int64_t i = first; i < end; ++i) row[i] = samples.Between(across.start + i * c[0], down.start + i * c[3]);
   }
 }
 
@@ -130,7 +134,7 @@ Result MK_MergeMask(TMemHandle memory, const MkMask* shape, const MkCoordMap* ma
   if (!*out) return kErrorNoMemory;
   const int64_t width = kit::Width(rect), height = kit::Height(rect);
   std::fill_n((*out)->data, (*out)->pitch * height, fill);
-  const Samples samples = map->flipped ? Samples(*shape).UpsideDown() : Samples(*shape);
+  const Samples samples(*shape, *map);
   const auto columns = static_cast<uint32_t>(std::max(kit::Width(shape->rect) - 1, 0));
   const auto rows = static_cast<uint32_t>(std::max(kit::Height(shape->rect) - 1, 0));
   for (int64_t y = 0; y < height; ++y) {
@@ -140,7 +144,7 @@ Result MK_MergeMask(TMemHandle memory, const MkMask* shape, const MkCoordMap* ma
       const int32_t column = at[0] >> 16, line = at[1] >> 16;
       if (static_cast<uint32_t>(column - shape->rect.left) >= columns) continue;
       if (static_cast<uint32_t>(line - shape->rect.top) >= rows) continue;
-      row[x] = kind == kMergeSmooth ? samples.At(at[0], at[1]) : samples.origin[line * samples.pitch + column];
+      row[x] = kind == kMergeSmooth ? samples.Between(at[0], at[1]) : samples.At(column, line);
     }
   }
   return kOk;

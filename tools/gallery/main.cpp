@@ -121,10 +121,11 @@ int64_t BrightnessOf(const Task& task) {
   const OwnedMakeup makeup;
   const OwnedImage frame = FrameOf(task.photo.bgr, task.photo.width, task.photo.height);
   const ImageDesc image = MakeupPictureOf(*frame);
+  const MkImage seen = MK_ToInternalImage(&image);
   int64_t brightness = 0;
   static_cast<void>(MK_SetImage(makeup.get(), &image));
   static_cast<void>(MK_SetFaceLandmarks(makeup.get(), task.faces.front().points, 122));
-  static_cast<void>(MK_MeasureFaceRegion(makeup.get(), &image, &brightness));
+  static_cast<void>(MK_MeasureFaceRegion(makeup.get(), &seen, &brightness));
   return brightness;
 }
 

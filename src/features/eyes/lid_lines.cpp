@@ -1,17 +1,129 @@
-// Not there yet.
-#include "features/eyes/eyes.h"
+// Lines along the lids: liner and lashes. Templates are black on white, and their ink takes the look's colour.
+#include <algorithm>
 
-const VersionInfo* EyeLash_GetVersion() { return nullptr; }
-const VersionInfo* EyeLiner_GetVersion() { return nullptr; }
-Result EyeLiner_SetLevel(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result EyeLiner_SetColor(MakeupContext*, uint32_t) { return kErrorNotThere; }
-Result EyeLiner_SetLowerEnabled(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result EyeLiner_SetUpperTemplate(MakeupContext*, const MakeupTemplate*) { return kErrorNotThere; }
-Result EyeLiner_SetLowerTemplate(MakeupContext*, const MakeupTemplate*) { return kErrorNotThere; }
-Result EyeLiner_Process(MakeupContext*, ImageDesc*) { return kErrorNotThere; }
-Result EyeLash_SetLevel(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result EyeLash_SetColor(MakeupContext*, uint32_t) { return kErrorNotThere; }
-Result EyeLash_SetLowerEnabled(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result EyeLash_SetUpperTemplate(MakeupContext*, const MakeupTemplate*) { return kErrorNotThere; }
-Result EyeLash_SetLowerTemplate(MakeupContext*, const MakeupTemplate*) { return kErrorNotThere; }
-Result EyeLash_Process(MakeupContext*, ImageDesc*) { return kErrorNotThere; }
+#include "features/eyes/eyes.h"
+#include "features/makeup/layers.h"
+#include "makeup/blend.h"
+#include "makeup/lip_masks.h"
+#include "makeup/templates.h"
+
+namespace eyes {
+namespace {
+
+using Line = decltype(MakeupContext::eyeliner);
+
+struct Kind {
+  Line MakeupContext::*line;
+  MkLidRegion region;
+  MkMergeKind reading;
+};
+constexpr Kind kLiner = {&MakeupContext::eyeliner, kLinerRegion, kMergeNearest};
+constexpr Kind kLashes = {&MakeupContext::eyelash, kLashRegion, kMergeSmooth};
+
+// Draws one template on both eyes through their maps. `strength`: 0 to 256.
+Result Draw(MakeupContext* context, MkImage* frame, const Kind& kind, const MkTemplate& shape,
+            const MkCoordMap (&maps)[2], int64_t strength) {
+  if (strength == 0 || shape.image.format == 0) return kOk;
+  if (shape.point_count != 3) return kErrorBadPoint;
+  if (shape.image.format != MK_FMT_GREY) return kErrorNotGrey;
+  MkMask ink = makeup::LayerOf(shape, 0);
+  OwnedMask smaller;
+  if (const int32_t n = kind.region == kLashRegion ? MK_LashReduction(context, shape) : 1; n > 1) {
+    const MkRect rect = {0, 0, ink.rect.right / n, ink.rect.bottom / n};
+    smaller = OwnedMask(context->mem, &rect);
+    if (!smaller) return kErrorNoMemory;
+    MK_ResizePlane(ink.data, ink.pitch, ink.rect.right, ink.rect.bottom, smaller->data, smaller->pitch, rect.right,
+                   rect.bottom, 4);
+    ink = *smaller;
+  }
+  for (const MkCoordMap& map : maps) {
+    OwnedMask mask;
+    TRY(MK_MergeMask(context->mem, &ink, &map, kind.reading, 255, &mask));
+    if (!mask) continue;
+    std::for_each_n(mask->data, mask->pitch * kit::Height(mask->rect),
+                    [](uint8_t& value) { value = static_cast<uint8_t>(255 - value); });
+    MK_BlendColor(frame, mask.get(), (context->*kind.line).colour, strength, MK_BLEND_MULTIPLY);
+  }
+  return kOk;
+}
+
+// Lashes show in dim light and fade out as the face gets brighter.
+Result FadeWithLight(MakeupContext* context, const MkImage& frame, int64_t* level) {
+  constexpr int64_t kDim = 63, kBright = 116;
+  int64_t brightness = 0;
+  TRY(MK_MeasureFaceRegion(context, &frame, &brightness));
+  if (brightness > kDim) *level = std::max<int64_t>(kBright - brightness, 0) * *level / (kBright - kDim - 1);
+  return kOk;
+}
+
+Result Process(MakeupContext* context, const ImageDesc* image, const Kind& kind) {
+  if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
+  const Line& line = context->*kind.line;
+  int64_t level = line.level;
+  if (level < 1) return kOk;
+  if (context->faceValid == 0) return kErrorNoFaceSet;
+  if (line.upper.image.format == 0 && line.lower.image.format == 0) return kOk;
+  MkImage frame = MK_ToInternalImage(image);
+  TRY(MK_PrepareEyeTemplateMasks(context, kind.region, line.lowerEnabled));
+  if (kind.region == kLashRegion) TRY(FadeWithLight(context, frame, &level));
+  const auto& maps = context->templateMaps;
+  TRY(Draw(context, &frame, kind, line.upper, maps.upper, level * 256 / 100));
+  return line.lowerEnabled != 0 ? Draw(context, &frame, kind, line.lower, maps.lower, level * 256 / 100) : Result(kOk);
+}
+
+template <typename Value>
+Result Set(MakeupContext* context, const Kind& kind, Value Line::*field, Value value) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  (context->*kind.line).*field = value;
+  return kOk;
+}
+// Maps are made for one template.
+Result SetTemplate(MakeupContext* context, const Kind& kind, MkTemplate Line::*field, const MakeupTemplate* shape) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  if (context->templateMaps.region == kind.region) context->templateMaps.region = -1;
+  return MK_SetTemplate(&((context->*kind.line).*field), shape);
+}
+
+constexpr VersionInfo kLinerVersion = {0, 1, 2, 24, "EyeLiner 1.2.0.24", "2026", "Belvista eyeliner"};
+constexpr VersionInfo kLashVersion = {0, 1, 2, 2401, "EyeLash 1.2.0.2401", "2026", "Belvista lashes"};
+
+}  // namespace
+}  // namespace eyes
+
+using eyes::kLashes, eyes::kLiner, eyes::Line;
+
+const VersionInfo* EyeLiner_GetVersion() { return &eyes::kLinerVersion; }
+Result EyeLiner_SetLevel(MakeupContext* context, int64_t level) {
+  return eyes::Set(context, kLiner, &Line::level, level);
+}
+Result EyeLiner_SetColor(MakeupContext* context, uint32_t colour) {
+  return eyes::Set(context, kLiner, &Line::colour, colour);
+}
+Result EyeLiner_SetLowerEnabled(MakeupContext* context, int64_t enabled) {
+  return eyes::Set(context, kLiner, &Line::lowerEnabled, enabled);
+}
+Result EyeLiner_SetUpperTemplate(MakeupContext* context, const MakeupTemplate* shape) {
+  return eyes::SetTemplate(context, kLiner, &Line::upper, shape);
+}
+Result EyeLiner_SetLowerTemplate(MakeupContext* context, const MakeupTemplate* shape) {
+  return eyes::SetTemplate(context, kLiner, &Line::lower, shape);
+}
+Result EyeLiner_Process(MakeupContext* context, ImageDesc* image) { return eyes::Process(context, image, kLiner); }
+
+const VersionInfo* EyeLash_GetVersion() { return &eyes::kLashVersion; }
+Result EyeLash_SetLevel(MakeupContext* context, int64_t level) {
+  return eyes::Set(context, kLashes, &Line::level, level);
+}
+Result EyeLash_SetColor(MakeupContext* context, uint32_t colour) {
+  return eyes::Set(context, kLashes, &Line::colour, colour);
+}
+Result EyeLash_SetLowerEnabled(MakeupContext* context, int64_t enabled) {
+  return eyes::Set(context, kLashes, &Line::lowerEnabled, enabled);
+}
+Result EyeLash_SetUpperTemplate(MakeupContext* context, const MakeupTemplate* shape) {
+  return eyes::SetTemplate(context, kLashes, &Line::upper, shape);
+}
+Result EyeLash_SetLowerTemplate(MakeupContext* context, const MakeupTemplate* shape) {
+  return eyes::SetTemplate(context, kLashes, &Line::lower, shape);
+}
+Result EyeLash_Process(MakeupContext* context, ImageDesc* image) { return eyes::Process(context, image, kLashes); }
