@@ -3,6 +3,7 @@
 
 #include "api/video_pipeline.h"
 #include "engine/config.h"
+#include "engine/log.h"
 #include "engine/reshape_names.h"
 #include "platform/result.h"
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/engine.h"
+#include "engine/context.h"
 #include "face/landmarks.h"
 #include "features/gloss/gloss.h"
 #include "features/makeup/makeup.h"
