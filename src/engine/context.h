@@ -1,4 +1,4 @@
-// What an engine holds. Only the engine's own files, its tests and the gallery look inside; everyone else calls engine.h.
+// What an engine holds. Its own files, its tests and the gallery look inside; everyone else calls engine.h.
 #pragma once
 
 #include <cstdint>

@@ -21,13 +21,18 @@ struct Dulcamar_EyeDiscs;
 struct EngineContext;  // engine/context.h, for the engine's own files
 struct SkinSoftenFaceInfo;
 
-// What to do with a picture and its faces. Bits 0 to 3 are the landmark mode: 0 faces with irises, 1 the same and face
-// reshaping on video, 2 no landmarks, 3 no faces expected.
+// What to do with a picture and its faces.
 enum FrameFlags : uint32_t {
-  kFrameModeMask = 0xF,
+  kFrameModeMask = 0xF,  // the landmark mode, one of the next four
+  kFrameWithIrises = 0,
+  kFrameReshape = 1,  // with irises, and faces are reshaped on video
+  kFrameNoLandmarks = 2,
+  kFrameNoFaces = 3,  // none expected
   kFrameLipMode = 0x80,
   kFrameSmoothingMask = 0xF00,  // 0x300, 0x200, 0x100, other: smoothing 0, 1, 2, 3
-  kFrameFaceless = 0x1000,      // pictures may come without faces
+  kFrameSmoothing0 = 0x300,
+  kFrameSmoothing1 = 0x200,
+  kFrameFaceless = 0x1000,  // pictures may come without faces
   kFrameVideo = 0x10000,
   kFrameGuidedMask = 0x100000,  // skin by the segmentation network
   kFrameMaskModeMask = 0xF00000,
@@ -35,8 +40,10 @@ enum FrameFlags : uint32_t {
   kFrameEyeRecords = 0x1000000,  // irises are measured from their rings of landmarks
   kFrameRefine = 0x10000000,
 
-  kFrameStill = 0x1101200,       // what the image object works with
-  kFrameVideoStill = 0x1111301,  // the same faces as on a video
+  // What the image object works with, and the same faces as on a video.
+  kFrameStill = kFrameSmoothing1 | kFrameFaceless | kFrameGuidedMask | kFrameEyeRecords,
+  kFrameVideoStill =
+      kFrameReshape | kFrameSmoothing0 | kFrameFaceless | kFrameVideo | kFrameGuidedMask | kFrameEyeRecords,
 };
 
 // Landmarks of one face as they come in: 122 to 154 points.
