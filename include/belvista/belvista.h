@@ -89,7 +89,7 @@ typedef struct VersionInfo {
   const char* notice_text;
 } VersionInfo;
 
-// Preset levels, as integers. Image object: the presets' first cells, a cell a face. Video object: 39 rows of three
+// Preset levels, as integers. Image object: the presets' first cells, one cell per face. Video object: 39 rows of three
 // columns for children, men and others; the last column counts.
 typedef struct DefaultLevelTable {
   int32_t cell[117];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/log.h"
 #include "engine/reshape_names.h"
 #include "platform/result.h"
 

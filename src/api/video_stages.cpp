@@ -3,13 +3,17 @@
 
 #include "api/video_pipeline.h"
 #include "engine/config.h"
+#include "engine/log.h"
 #include "engine/reshape_names.h"
 #include "platform/result.h"
 
 namespace {
 
 constexpr int kFaces = 4;
-constexpr uint32_t kSkinFlags = 0x111303, kMakeupFlags = 0x1111300, kReshapeFlags = 0x211301;
+constexpr uint32_t kOnVideo = kFrameVideo | kFrameFaceless | kFrameSmoothing0;
+constexpr uint32_t kSkinFlags = kOnVideo | kFrameGuidedMask | kFrameNoFaces;
+constexpr uint32_t kMakeupFlags = kOnVideo | kFrameGuidedMask | kFrameEyeRecords;
+constexpr uint32_t kReshapeFlags = kOnVideo | kFrameNoMasks | kFrameReshape;
 
 // The rows of the application's level table. Its columns are for children, men and others; nobody is told apart here,
 // so every face takes the last one.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/config_tags.h"
+#include "engine/context.h"
 #include "platform/byte_reader.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <new>
 
 #include "data/embedded.h"
-#include "engine/engine.h"
+#include "engine/context.h"
 #include "engine/reshape_names.h"
 #include "features/eyes/eyes.h"
 #include "features/gloss/gloss.h"

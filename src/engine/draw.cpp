@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/context.h"
 #include "pixels/view.h"
 #include "platform/saturate.h"
 

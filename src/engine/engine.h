@@ -12,27 +12,27 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
-#include "corvane/corvane.h"
-#include "engine/log.h"
 #include "engine/settings.h"
-#include "features/makeup/makeup.h"
-#include "features/salon/salon.h"
-#include "features/skin/smoothing/skin_soften.h"
 #include "kit/image.h"
 #include "platform/memory.h"
 #include "platform/result.h"
 
-namespace portrait_ed {
-class PortraitEditor;
-}
+struct Dulcamar_EyeDiscs;
+struct EngineContext;  // engine/context.h, for the engine's own files
+struct SkinSoftenFaceInfo;
 
-// What to do with a picture and its faces. Bits 0 to 3 are the landmark mode: 0 faces with irises, 1 the same and face
-// reshaping on video, 2 no landmarks, 3 no faces expected.
+// What to do with a picture and its faces.
 enum FrameFlags : uint32_t {
-  kFrameModeMask = 0xF,
+  kFrameModeMask = 0xF,  // the landmark mode, one of the next four
+  kFrameWithIrises = 0,
+  kFrameReshape = 1,  // with irises, and faces are reshaped on video
+  kFrameNoLandmarks = 2,
+  kFrameNoFaces = 3,  // none expected
   kFrameLipMode = 0x80,
   kFrameSmoothingMask = 0xF00,  // 0x300, 0x200, 0x100, other: smoothing 0, 1, 2, 3
-  kFrameFaceless = 0x1000,      // pictures may come without faces
+  kFrameSmoothing0 = 0x300,
+  kFrameSmoothing1 = 0x200,
+  kFrameFaceless = 0x1000,  // pictures may come without faces
   kFrameVideo = 0x10000,
   kFrameGuidedMask = 0x100000,  // skin by the segmentation network
   kFrameMaskModeMask = 0xF00000,
@@ -40,8 +40,10 @@ enum FrameFlags : uint32_t {
   kFrameEyeRecords = 0x1000000,  // irises are measured from their rings of landmarks
   kFrameRefine = 0x10000000,
 
-  kFrameStill = 0x1101200,       // what the image object works with
-  kFrameVideoStill = 0x1111301,  // the same faces as on a video
+  // What the image object works with, and the same faces as on a video.
+  kFrameStill = kFrameSmoothing1 | kFrameFaceless | kFrameGuidedMask | kFrameEyeRecords,
+  kFrameVideoStill =
+      kFrameReshape | kFrameSmoothing0 | kFrameFaceless | kFrameVideo | kFrameGuidedMask | kFrameEyeRecords,
 };
 
 // Landmarks of one face as they come in: 122 to 154 points.
@@ -49,12 +51,6 @@ struct LandmarkSet {
   const float (*points)[2];
   int64_t count;
   const int64_t* hidden;  // for each point: 1 hidden, 0 visible; null: all visible
-};
-
-struct EngineLandmarks {
-  float point[154][2];
-  int64_t count;  // 0: a face without landmarks
-  int64_t hidden[154];
 };
 
 using EyeRecord = Dulcamar_EyeDiscs;  // both irises of a face; radius 0: not known
@@ -68,49 +64,6 @@ struct EngineFaceView {
   const EyeRecord* eyes;
 };
 
-// Decodes one picture of a configuration buffer: 8 bits a pixel, or 24. The plane comes from `memory`. 0: done.
-using NimbrelImageDecoder = int64_t (*)(TMemHandle memory, const uint8_t* data, int64_t length, uint8_t** plane,
-                                        int64_t* width, int64_t* height, int64_t* bits_per_pixel);
-
-struct EngineContext {
-  TMemHandle mem_mgr = nullptr;
-  const uint8_t* default_pack = nullptr;  // makeup materials that every makeup context starts with; may be null
-  int64_t default_pack_size = 0;
-  const uint8_t* model_buffer = nullptr;  // the application object's
-  int64_t model_size = 0;
-  NimbrelImageDecoder image_decoder = nullptr;
-  int64_t option = 1;
-
-  // The picture that was prepared last.
-  ImageDesc frame_image = {};
-  uint32_t frame_flags = 0;  // with the landmark mode that its faces allow
-  FeatureSettings settings = {};
-  int64_t deblemish_refine = 0;
-  int64_t depouch_modes[10] = {};
-  int64_t face_count = 0;
-  FaceRect face_rects[10] = {};
-  int64_t face_roll[10] = {}, face_yaw[10] = {}, face_pitch[10] = {}, face_valid[10] = {}, face_reserved[10] = {};
-  LandmarkSet face_landmark_views[10] = {};
-  EyeRecord eye_records[10] = {};
-  EngineLandmarks tracked_landmarks[10] = {};  // as they came
-  EngineLandmarks feature_landmarks[10] = {};  // the first 122 of each face, held inside the picture
-  int64_t has_soften_face_info = 0;
-  SkinSoftenFaceInfo soften_face_info[10] = {};
-  EngineImage skin_mask_view = {};  // grey: what the segmentation network saw as skin; no pixels when there is no mask
-
-  // Owned, and kept from picture to picture.
-  int64_t corvane_mode = 0;
-  CorvaneContext* corvane = nullptr;
-  MakeupContext* shared_makeup = nullptr;
-  MakeupContext* face_makeup[10] = {};
-  SkinGlossContext* skin_gloss = nullptr;                  // video only
-  portrait_ed::PortraitEditor* portrait_editor = nullptr;  // video only
-
-  // From configuration buffers.
-  char config_label[64] = {};
-  MakeupTemplate templates[14] = {};
-};
-
 // ---- Life ----------------------------------------------------------------------------------------------------------
 
 // `model` stays the caller's. kErrorNoMemory leaves *out null.
@@ -121,9 +74,6 @@ Result Nimbrel_SetOption(EngineContext* engine, int64_t value);
 const VersionInfo* Nimbrel_GetVersion();  // major, minor, codebase, build: module order
 // Merges `in` into the engine's settings, then copies these to `out`. Both may be null.
 Result Nimbrel_GetSettings(EngineContext* engine, const FeatureSettings* in, FeatureSettings* out);
-void Nimbrel_FreeTemplate(TMemHandle memory, MakeupTemplate* material);
-// Makeup contexts may point into templates: forget them before a template goes. The next picture makes them anew.
-void DropFaceMakeup(EngineContext* engine);
 
 // ---- Each picture --------------------------------------------------------------------------------------------------
 
@@ -144,10 +94,3 @@ using NimbrelProgress = int64_t (*)(int64_t percent, int64_t zero, void* user);
 // answers is only logged. `settings` null: as merged before. kErrorOtherWidth: the pictures differ in size or format.
 Result Nimbrel_ApplyFeatures(EngineContext* engine, const ImageDesc* source, const FeatureSettings* settings,
                              ImageDesc* destination, NimbrelProgress progress, void* user);
-
-// ---- Image records -------------------------------------------------------------------------------------------------
-
-// The picture with the engine's format number; formats that it cannot work on get 0 and no planes.
-EngineImage Nimbrel_ConvertImage(const ImageDesc* image);
-// The picture with the makeup engine's format number; other formats keep theirs.
-ImageDesc Nimbrel_ToMakeupImage(const ImageDesc* image);

@@ -48,7 +48,7 @@ bool Applies(const Pass& pass, Section section) {
   switch (section) {
     case Section::kSkin:
     case Section::kEyes:
-      return pass.engine.face_count > 0 || (pass.engine.frame_flags & kFrameModeMask) == 3;
+      return pass.engine.face_count > 0 || (pass.engine.frame_flags & kFrameModeMask) == kFrameNoFaces;
     default:
       return true;
   }

@@ -1,7 +1,7 @@
 // The feature pass from the inside: a table of steps, and what they share.
 #pragma once
 
-#include "engine/engine.h"
+#include "engine/context.h"
 
 namespace engine {
 

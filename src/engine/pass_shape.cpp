@@ -131,7 +131,7 @@ void ReshapeFaces(Pass& pass) {
     all.wanted = false;
   }
   if (!pass.video || !all.wanted) return;
-  if (engine.portrait_editor == nullptr && (engine.frame_flags & kFrameModeMask) == 1) {
+  if (engine.portrait_editor == nullptr && (engine.frame_flags & kFrameModeMask) == kFrameReshape) {
     const int64_t start = Nimbrel_GetTime();
     engine.portrait_editor = CreateEditor(engine.mem_mgr).release();
     Nimbrel_Log("portrait editor: %d ms", static_cast<int>(Nimbrel_GetTime() - start));

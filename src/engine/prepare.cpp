@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/engine.h"
+#include "engine/context.h"
 #include "face/landmarks.h"
 #include "features/gloss/gloss.h"
 #include "features/makeup/makeup.h"
@@ -63,13 +63,13 @@ void StoreLandmarks(EngineContext* engine, int64_t face, const LandmarkSet* set,
 
 uint32_t AdjustMode(const EngineContext& engine, uint32_t flags) {
   uint32_t mode = flags & kFrameModeMask;
-  if (mode == 3 || engine.face_count == 0) return flags;
+  if (mode == kFrameNoFaces || engine.face_count == 0) return flags;
   bool any = false;
   for (int64_t i = 0; i < engine.face_count; ++i) {
     any |= engine.tracked_landmarks[i].count > 0;
-    if (engine.tracked_landmarks[i].count == kTrackedPoints && mode != 1) mode = 0;
+    if (engine.tracked_landmarks[i].count == kTrackedPoints && mode != kFrameReshape) mode = kFrameWithIrises;
   }
-  return (flags & ~kFrameModeMask) | (any ? mode : 2);
+  return (flags & ~kFrameModeMask) | (any ? mode : kFrameNoLandmarks);
 }
 
 // The mean distance of the ring's points from the centre.
@@ -125,8 +125,8 @@ Result PrepareCorvane(EngineContext* engine, const EngineImage& image) {
     const FaceRect& rect = engine->face_rects[i];
     rects[i][0] = rect.left, rects[i][1] = rect.top, rects[i][2] = rect.right, rects[i][3] = rect.bottom;
   }
-  const CorvaneFaceInput input = {rects,  engine->face_roll, engine->face_valid, landmarks, eyes, engine->face_count,
-                                  engine->shared_makeup};
+  const CorvaneFaceInput input = {rects, engine->face_roll,  engine->face_valid,   landmarks,
+                                  eyes,  engine->face_count, engine->shared_makeup};
   if (result == kOk) result = LOGGED(Corvane_SetInput(engine->corvane, &image, &input, engine->model_buffer));
   if (result != kOk) {
     Corvane_Uninit(engine->corvane);

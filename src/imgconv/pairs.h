@@ -1,4 +1,4 @@
-// Every pair of formats that can be converted, a row a pair.
+// Every pair of formats that can be converted, one row per pair.
 #pragma once
 
 #include <cstdint>

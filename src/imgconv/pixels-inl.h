@@ -1,4 +1,4 @@
-// Vectors of packed pixels: loading and storing a colour a vector, for every byte order. Included once a target.
+// Vectors of packed pixels: loading and storing one vector per colour, for every byte order. Included once per target.
 #if defined(BELVISTA_IMGCONV_PIXELS_INL_H_) == defined(HWY_TARGET_TOGGLE)
 #ifdef BELVISTA_IMGCONV_PIXELS_INL_H_
 #undef BELVISTA_IMGCONV_PIXELS_INL_H_

@@ -1,4 +1,4 @@
-// Edge maps.
+// Edge maps: Sobel gradients and a Canny detector.
 #pragma once
 
 #include "kit/image.h"
@@ -11,6 +11,8 @@ void BK_SobelGradients(const uint8_t* source, int64_t pitch, int16_t* gx, int16_
                        uint16_t* magnitude, int64_t magnitude_stride, int64_t width, int64_t height, uint32_t* sum,
                        uint32_t* max, uint32_t* third);
 
+// A Canny detector, with thresholds of its own.
+//
 // Thin edges: kEdge, kLooseEdge for weak ones that touch no strong one, kNoEdge. Thresholds follow the picture: after
 // the strongest hundredth of the gradients, the next `percent` per cent count as strong, capped at `cap`. Only where
 // `mask` (may be null) is 255. `scratch` is not used.

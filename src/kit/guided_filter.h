@@ -22,6 +22,6 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
 Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane* p, const BK_Plane* w, BK_Plane* d,
                             int64_t radius, int64_t s, int64_t level, float eps);
 
-// Recursive filter along rows and columns, in place, on 8-bit buffers. Lambda is its strength, sigma the difference
-// (1 is the full range) up to which it smooths: 0.6 with 0.92, or 0.5 with 0.6.
+// A recursive bilateral filter along rows and columns, in place, on 8-bit buffers. Lambda is its strength, sigma the
+// difference (1 is the full range) up to which it smooths: 0.6 with 0.92, or 0.5 with 0.6.
 Result BK_RecursiveEdgeFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Buffer* plane, float lambda, float sigma);

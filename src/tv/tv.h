@@ -79,7 +79,7 @@ struct Rect {
 enum Type : int32_t { kU8 = 0, kS8, kU16, kS16, kS32, kF32, kF64, kU8x2 = 8, kS32x2 = 12, kU8x3 = 16, kU8x4 = 24 };
 
 // A two-dimensional array that shares an owned buffer or lies over foreign memory. Copies share; the last one frees.
-// Point sets are float matrices of two columns, a point a row.
+// Point sets are float matrices of two columns, one point per row.
 struct Mat {
   int32_t* refcount = nullptr;  // null: nothing owned
   int32_t flags = 0;            // bits 0 to 2 depth, 3 to 6 channels - 1, 0x4000 rows with gaps, 0x10000 none

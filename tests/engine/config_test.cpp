@@ -8,6 +8,7 @@
 #include <string>
 
 #include "engine/config_tags.h"
+#include "engine/context.h"
 #include "platform/memory.h"
 #include "tools/common/config_writer.h"
 

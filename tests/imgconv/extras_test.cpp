@@ -5,14 +5,14 @@
 #include <random>
 #include <vector>
 
+#include "imgconv/extras/bicubic.h"
+#include "imgconv/extras/downscale.h"
+#include "imgconv/extras/hls.h"
+#include "imgconv/extras/layouts.h"
+#include "imgconv/extras/tight.h"
+#include "imgconv/extras/turn.h"
 #include "imgconv/formats.h"
-#include "imgconv/hls.h"
-#include "imgconv/mt/downscale.h"
 #include "imgconv/pictures.h"
-#include "imgconv/resize/bicubic.h"
-#include "imgconv/resize/layouts.h"
-#include "imgconv/tight.h"
-#include "imgconv/turn.h"
 #include "platform/memory.h"
 
 namespace {

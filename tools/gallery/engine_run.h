@@ -7,7 +7,7 @@
 #include "api/caller_picture.h"
 #include "api/face_analysis.h"
 #include "api/param_store.h"
-#include "engine/engine.h"
+#include "engine/context.h"
 #include "tools/gallery/gallery.h"
 
 class EngineRun {

@@ -95,6 +95,7 @@ void LoadConvolution(const FAN_Layer& layer, const float* from, float* to) {
   if (k.bias) std::copy_n(from, k.outputs, to);
 }
 
+// im2col: the values under the kernel, one column per output.
 void FillColumns(const FAN_Layer& layer, const Kernel& k) {
   const FAN_Shape &in = layer.in, &out = layer.out;
   float* to = layer.work;

@@ -1,4 +1,4 @@
-// The layers of the estimator's networks: a row a kind.
+// The layers of the estimator's networks: one row per kind.
 #pragma once
 
 #include "face/attributes/net.h"

@@ -14,7 +14,7 @@ namespace {
 uint32_t ReadWords(const SuperNetInf& inf, nn::Description* words) {
   if (inf.proto != nullptr && inf.protoLen > 5) {
     const int32_t platform = SaturatingTruncate<int32_t>(inf.proto[5]);
-    if (platform != 3) return Log("Platform is error: %d \n", platform), kRavelNullArgument;
+    if (platform != 3) return Fail(kRavelNullArgument, "Platform is error: %d \n", platform);
   }
   const char* why = nullptr;
   switch (nn::ReadDescription(inf.proto, inf.protoLen, nn::Dialect::kCpu, words, &why)) {
@@ -23,7 +23,8 @@ uint32_t ReadWords(const SuperNetInf& inf, nn::Description* words) {
     case nn::ReadResult::kNoMemory:
       return kRavelNoMemory;
     default:
-      return Log("ERR: Lost Some Layer!\n"), Log("description: %s\n", why), kRavelBadModel;
+      Log("ERR: Lost Some Layer!\n");
+      return Fail(kRavelBadModel, "description: %s\n", why);
   }
 }
 
@@ -45,7 +46,7 @@ uint32_t ReadLayers(LayerKinds kinds, Model* model) {
   const int32_t count = words.header[6];
   model->tensors = MemBlock<Tensor>::Zeroed(nullptr, words.tensors.size());
   model->layers = MemBlock<Layer>::Zeroed(nullptr, count + 1);
-  if (!model->tensors || !model->layers) return Log("ERR: NULL == pstNet->pstLayerUnitHead!\n"), kRavelNoMemory;
+  if (!model->tensors || !model->layers) return Fail(kRavelNoMemory, "ERR: NULL == pstNet->pstLayerUnitHead!\n");
   const int32_t framework = words.header[0] == 1 ? 170 : words.header[0];
   for (int32_t i = 0; i < count; ++i) {
     const nn::LayerRecord& record = words.layers[i];
@@ -84,7 +85,7 @@ uint32_t ReadWeights(const SuperNetInf& inf, Model* model) {
   int64_t used = 0;
   if (const uint32_t code = LoadWeights(inf, model, nullptr, &used)) return code;
   model->weights = MemBlock<float>(nullptr, used + 1);
-  if (!model->weights) return Log("%x \n", 0), kRavelNoMemory;
+  if (!model->weights) return Fail(kRavelNoMemory, "%x \n", 0);
   return LoadWeights(inf, model, model->weights.data(), &used);
 }
 
@@ -106,7 +107,7 @@ bool WeightLoader::Counted(int64_t expected, Values* to, int32_t* found) {
 
 uint32_t ReadModel(const SuperNetInf& inf, LayerKinds kinds, Model** model) {
   void* room = TMemAlloc(nullptr, sizeof(Model));
-  if (room == nullptr) return Log("Malloc PST_RAVELNET ERR \n"), kRavelNoMemory;
+  if (room == nullptr) return Fail(kRavelNoMemory, "Malloc PST_RAVELNET ERR \n");
   *model = new (room) Model();
   uint32_t code = ReadWords(inf, &(*model)->words);
   if (code == 0 && inf.inputCount != static_cast<uint32_t>((*model)->words.inputCount)) {
@@ -114,9 +115,9 @@ uint32_t ReadModel(const SuperNetInf& inf, LayerKinds kinds, Model** model) {
     code = kRavelBadModel;
   }
   if (code == 0) code = ReadLayers(kinds, *model);
-  if (code != 0) return Log("rvCreateModelProto ERR %x \n", code), code;
+  if (code != 0) return Fail(code, "rvCreateModelProto ERR %x \n", code);
   code = ReadWeights(inf, *model);
-  if (code != 0) return Log("rvCreateModelParam ERR %x \n", code), code;
+  if (code != 0) return Fail(code, "rvCreateModelParam ERR %x \n", code);
   code = PlanTensors(*model);
   if (code != 0) Log("rvCreateFeaturMapPond Err: %x \n", code);
   return code;
@@ -126,6 +127,14 @@ void ReleaseModel(Model* model) {
   if (model == nullptr || model->owners.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
   model->~Model();
   TMemFree(nullptr, model);
+}
+
+uint32_t Fail(uint32_t code, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  __android_log_vprint(ANDROID_LOG_INFO, "RAVEL:", format, arguments);
+  va_end(arguments);
+  return code;
 }
 
 void Log(const char* format, ...) {

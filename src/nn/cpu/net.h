@@ -2,7 +2,7 @@
 // its creation and may be shared, and the memory that one thread runs it in.
 //
 // model.cpp reads description and weights, plan.cpp gives every tensor its place in that memory, super_net.cpp runs the
-// layers. layers/ holds a file a kind; kLayerKinds is their table of contents.
+// layers. layers/ holds the kinds; kLayerKinds is their table of contents.
 #pragma once
 
 #include <algorithm>
@@ -110,8 +110,8 @@ struct LayerKind {
   uint32_t (*run)(const Layer&) = nullptr;            // 0 or the kind's own code
 };
 
-using LayerKinds = const LayerKind* const*;  // a row for each nn::Kind, null where there is no such layer
-extern const LayerKind* const kLayerKinds[nn::kKinds];
+using LayerKinds = const LayerKind* const*;        // a row for each nn::Kind, null where there is no such layer
+extern const LayerKind* const* const kLayerKinds;  // by nn::Kind; null: not in this engine
 
 struct Model;
 
@@ -129,5 +129,7 @@ uint32_t PlanTensors(Model* model);
 void ReleaseModel(Model* model);  // the last owner's call frees it
 
 void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// Logs why and answers `code`.
+uint32_t Fail(uint32_t code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 }  // namespace nncpu

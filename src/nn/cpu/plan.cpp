@@ -48,8 +48,8 @@ class Planner {
     for (int32_t j = 0; j < layer.inputs; ++j) {
       Tensor& tensor = layer.in[j];
       const Bound& bound = bound_[tensor.id];
-      if (bound.buffer == 0) return Log("Throw Img To Pond Err: %d \n", tensor.id), kRavelNoTensor;
-      if (tensor.Size() > bound.size) return Log("Pick Img Buffer Err: %x \n", tensor.id), kRavelNoBuffer;
+      if (bound.buffer == 0) return Fail(kRavelNoTensor, "Throw Img To Pond Err: %d \n", tensor.id);
+      if (tensor.Size() > bound.size) return Fail(kRavelNoBuffer, "Pick Img Buffer Err: %x \n", tensor.id);
       tensor.offset = bound.buffer;  // the number, until Lay
     }
     return 0;
@@ -91,7 +91,7 @@ class Planner {
     for (int32_t j = 0; j < layer.outputs; ++j) {
       Tensor& tensor = layer.out[j];
       const int number = buffers_.Take({{tensor.Size(), 1, 1}}, false);
-      if (number == 0) return Log("Too Many Image In Pond , Pond Is Out!!!!\n"), kRavelBadModel;
+      if (number == 0) return Fail(kRavelBadModel, "Too Many Image In Pond , Pond Is Out!!!!\n");
       Bound& bound = bound_[tensor.id];
       bound.buffer = number;
       bound.size = tensor.Size();
@@ -114,7 +114,7 @@ class Planner {
       const auto named = [&](const nn::NetName& name) { return name.id == tensor.id; };
       if (tensor.role != nn::kOutputRole || std::none_of(words.outputs, words.outputs + words.outputCount, named))
         continue;
-      if (model_.resultCount == words.outputCount) return Log("Too Many Net Output Image! \n"), kRavelBadModel;
+      if (model_.resultCount == words.outputCount) return Fail(kRavelBadModel, "Too Many Net Output Image! \n");
       bound_[tensor.id].result = true;
       model_.results[model_.resultCount++] = static_cast<int32_t>(&tensor - model_.tensors.data());
     }

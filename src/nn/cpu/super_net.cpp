@@ -74,7 +74,7 @@ uint32_t RunLayer(const nn::Description& words, const NetInferInf& run, Layer* l
 uint32_t CopyResult(const Tensor& from, const NetImgInf& to) {
   float* out = static_cast<float*>(to.data);
   const int64_t c = to.c, h = to.h, w = to.w;
-  if (out == nullptr) return Log("Get Net Output ImgID Err!\n"), kRavelOutputFailed;
+  if (out == nullptr) return Fail(kRavelOutputFailed, "Get Net Output ImgID Err!\n");
   if (int64_t{from.c} * from.h * from.w > c * h * w) {
     Log("Error: The external memory size is too small to save output data.\n");
     return kRavelOutputFailed;
@@ -92,7 +92,7 @@ uint32_t CopyResult(const Tensor& from, const NetImgInf& to) {
   } else if (turned && from.dims == 3 && from.w == 1 && c == 1) {
     for (int64_t i = 0; i < from.c; ++i) out[i] = from.data[i * from.pitch];
   } else {
-    return Log("Error: Not Supported Shape of Output.\n"), kRavelOutputFailed;
+    return Fail(kRavelOutputFailed, "Error: Not Supported Shape of Output.\n");
   }
   return 0;
 }
@@ -107,11 +107,11 @@ uint32_t CopyResults(const PST_RAVELNET& net, const NetInferInf& run) {
   for (int32_t i = 0; i < wanted; ++i) {
     const NetImgInf& to = run.outputs[i];
     const int32_t id = nn::FindName(model.words.outputs, wanted, to.name, sizeof to.name);
-    if (id < 0) return Log("Get Net Output ImgID Err!\n"), kRavelOutputFailed;
+    if (id < 0) return Fail(kRavelOutputFailed, "Get Net Output ImgID Err!\n");
     const Tensor* from = nullptr;
     for (int32_t j = 0; j < wanted && from == nullptr; ++j)
       if (net.tensors[model.results[j]].id == id) from = &net.tensors[model.results[j]];
-    if (from == nullptr) return Log("Cant Find Matching Output Image: %.20s \n", to.name), kRavelOutputFailed;
+    if (from == nullptr) return Fail(kRavelOutputFailed, "Cant Find Matching Output Image: %.20s \n", to.name);
     if (const uint32_t code = CopyResult(*from, to)) return code;
   }
   return 0;

@@ -27,7 +27,7 @@ inline constexpr RavelErrorCode kRavelNullArgument = 0xFFFFFFFF;
 
 // The caller's pixels. The low half names their bytes, the high half the planes wanted of them.
 enum RavelPixelMode : uint32_t {
-  kRavelGrey = 4,     // bytes, one a pixel
+  kRavelGrey = 4,     // bytes, one per pixel
   kRavelPlanes = 16,  // planes without gaps, floats or bytes
 };
 enum RavelElement : uint32_t { kRavelBytes = 1, kRavelFloats = 116 };

@@ -19,9 +19,9 @@ uint32_t ReadWords(const SuperNetInfCL& inf, Net* net) {
     case nn::ReadResult::kFine:
       break;
     case nn::ReadResult::kNoMemory:
-      return Log("Malloc Memory Err\n"), kNoMemory;
+      return Fail(kNoMemory, "Malloc Memory Err\n");
     default:
-      return Log("description: %s\n", why), kBadModel;
+      return Fail(kBadModel, "description: %s\n", why);
   }
   const nn::Description& words = net->words;
   for (int64_t i = 0; i + 1 < words.tensors.size(); ++i) {
@@ -60,14 +60,14 @@ uint32_t ReadInputs(const SuperNetInfCL& inf, Net* net) {
     for (uint32_t i = 0; i < inf.nIn && i < nn::kMaxNames && entry == nullptr; ++i)
       if (nn::FindName(words.inputs, words.inputCount, inf.inputs[i].name, sizeof inf.inputs[i].name) == out.id)
         entry = &inf.inputs[i];
-    if (entry == nullptr) return Log("No Matched Input Image ID \n"), kBadModel;
-    if (entry->meanShape > 2) return Log("Input Image Mean/Norm Data Err \n"), kBadModel;
+    if (entry == nullptr) return Fail(kBadModel, "No Matched Input Image ID \n");
+    if (entry->meanShape > 2) return Fail(kBadModel, "Input Image Mean/Norm Data Err \n");
     InputForm form = {};
     form.layer = layer.index, form.id = out.id;
     form.pixelMode = entry->pixelMode;
     const bool mean = entry->hasMean == 1, norm = entry->hasNorm == 1;
     if ((mean && entry->mean == nullptr) || (norm && entry->norm == nullptr))
-      return Log("Input Image Mean/Norm Data Err \n"), kBadModel;
+      return Fail(kBadModel, "Input Image Mean/Norm Data Err \n");
     if (!mean && !norm) {
       form.refused = entry->hasMean != 0 || entry->hasNorm != 0 ? kOddFlags : 0;
     } else if (entry->meanShape != 0) {
@@ -90,7 +90,7 @@ uint32_t ReadWeights(const SuperNetInfCL& inf, Net* net) {
   for (Layer& layer : net->layers) {
     if (layer.kind->load == nullptr) continue;
     const uint32_t code = layer.kind->load(&layer, &blocks);
-    if (code != 0) return Log("%sLayerParamCreate_array_cl Err: %x \n", layer.kind->loadError, code), code;
+    if (code != 0) return Fail(code, "%sLayerParamCreate_array_cl Err: %x \n", layer.kind->loadError, code);
   }
   return 0;
 }
@@ -99,11 +99,11 @@ uint32_t Create(const SuperNetInfCL& inf, std::shared_ptr<Device> device, Net* n
   net->device = std::move(device);
   uint32_t code = ReadWords(inf, net);
   if (code == 0) code = ReadInputs(inf, net);
-  if (code != 0) return Log("rvCreateModelProto_cl Err %x \n", code), code;
+  if (code != 0) return Fail(code, "rvCreateModelProto_cl Err %x \n", code);
   code = ReadWeights(inf, net);
-  if (code != 0) return Log("rvCreateModelParam_array_cl Err %x \n", code), code;
+  if (code != 0) return Fail(code, "rvCreateModelParam_array_cl Err %x \n", code);
   code = PlanImages(net);
-  if (code != 0) return Log("rvCreateFeaturMapPond_cl Err %x \n", code), code;
+  if (code != 0) return Fail(code, "rvCreateFeaturMapPond_cl Err %x \n", code);
 
   // Networks may share the device, which makes kernels of the program that it was prepared for last.
   static std::mutex making;
@@ -153,6 +153,14 @@ uint32_t WeightBlocks::Vector(const std::vector<float>& values, Owned* vector) {
   const Code code = device->MakeVector(values.data(), static_cast<int32_t>(values.size()), vector);
   if (code != 0) Log("rvCreateCLVec ERR: %d \n", code);
   return static_cast<uint32_t>(code);
+}
+
+uint32_t Fail(uint32_t code, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  __android_log_vprint(ANDROID_LOG_INFO, "RAVEL_CL:", format, arguments);
+  va_end(arguments);
+  return code;
 }
 
 void Log(const char* format, ...) {

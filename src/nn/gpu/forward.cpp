@@ -19,7 +19,7 @@ uint32_t ReadFloats(const NetImgInfCL& picture, const Tensor& tensor, InputForm*
   const bool together = form->pixelMode == 1;
   if ((!together && form->pixelMode != kPlanes && form->pixelMode != 4) || picture.W != tensor.w ||
       picture.H != tensor.h || picture.C < tensor.c || (!together && picture.pitch < tensor.w))
-    return Log("don't support PIXEL_R_G_B with resize \n"), kOtherInputSize;
+    return Fail(kOtherInputSize, "don't support PIXEL_R_G_B with resize \n");
   const float* from = static_cast<const float*>(picture.data);
   float* to = form->planes.data();
   for (int64_t c = 0; c < tensor.c; ++c) {
@@ -38,14 +38,14 @@ uint32_t ReadBytes(const NetImgInfCL& picture, const Tensor& tensor, InputForm* 
   const bool sameSize = picture.W == tensor.w && picture.H == tensor.h;
   const int64_t count = int64_t{tensor.w} * tensor.h;
   if (form->pixelMode == kPlanes) {
-    if (!sameSize || picture.C < tensor.c) return Log("don't support PIXEL_R_G_B with resize \n"), kOtherInputSize;
+    if (!sameSize || picture.C < tensor.c) return Fail(kOtherInputSize, "don't support PIXEL_R_G_B with resize \n");
     std::copy_n(from, count * tensor.c, form->planes.data());
     return 0;
   }
   const nn::Packing* packing = nn::PackingOf(form->pixelMode);
   if (packing == nullptr) return 0;  // an unknown mode writes nothing
   if (!sameSize && picture.C != 1 && picture.C != 3 && picture.C != 4)
-    return Log("input_channel = %d : not implemented!\n", picture.C), kOtherChannels;
+    return Fail(kOtherChannels, "input_channel = %d : not implemented!\n", picture.C);
   if (packing->planes != tensor.c || picture.C != packing->bytes) return kOtherInputSize;
   if (sameSize) return nn::UnpackPixels(*packing, from, count, form->planes.data(), count), 0;
   if (picture.W < 1 || picture.H < 1) return kOtherInputSize;
@@ -73,7 +73,7 @@ uint32_t RunInput(const NetCLInferInf& run, const Step& step, Net* net) {
   const uint32_t code =
       picture->elemType == kFloats ? ReadFloats(*picture, tensor, &form) : ReadBytes(*picture, tensor, &form);
   if (code != 0) return code;
-  if (form.refused != 0) return Log("sub_mean and norm Err! %d \n", form.refused), form.refused;
+  if (form.refused != 0) return Fail(form.refused, "sub_mean and norm Err! %d \n", form.refused);
   const int64_t count = int64_t{tensor.w} * tensor.h;
   for (int64_t c = 0; c < tensor.c; ++c)
     PrepareHalves(form.planes.data() + c * count, count, form.mean.empty() ? 0.0f : form.mean[static_cast<size_t>(c)],
@@ -97,7 +97,7 @@ uint32_t RunDetections(const Step& step, Net* net) {
     const Tensor& in = layer.in[i];
     values[i].resize(static_cast<size_t>(in.Size()));
     const Code code = ReadTensor(in, values[i].data(), in.w, int64_t{in.w} * in.h, net);
-    if (code != 0) return Log("ReadImg1: %d \n", code), kNoImage;
+    if (code != 0) return Fail(kNoImage, "ReadImg1: %d \n", code);
   }
   const nn::DetectionForm form = {
       layer.Int(0), layer.Int(5), layer.Real(1), layer.Int(2), layer.Int(3), layer.Real(4), 1};
@@ -157,7 +157,7 @@ uint32_t ReadResults(const NetCLInferInf& run, Net* net) {
   for (int32_t i = 0; i < count; ++i) {
     const NetImgInfCL& to = run.outputs[i];
     const int32_t id = nn::FindName(words.outputs, count, to.name, sizeof to.name);
-    if (id < 0) return Log("Get Net Output ImgID Err!\n"), kOutputFailed;
+    if (id < 0) return Fail(kOutputFailed, "Get Net Output ImgID Err!\n");
     const auto result =
         std::find_if(net->results.begin(), net->results.end(), [=](const Tensor* t) { return t->id == id; });
     if (result == net->results.end()) {  // the caller's buffer stays as it is

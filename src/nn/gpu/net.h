@@ -59,7 +59,7 @@ struct Layer {
 struct InputForm {
   int32_t layer, id;
   uint32_t pixelMode;
-  std::vector<float> mean, norm;  // halves, one a channel; empty: none
+  std::vector<float> mean, norm;  // halves, one per channel; empty: none
   uint32_t refused;               // 0, or what every run ends with, since mean and norm cannot be applied
   std::vector<float> planes;      // unpacked
   std::vector<uint16_t> halves;   // what the device takes
@@ -95,7 +95,7 @@ struct Net {
 class WeightBlocks;
 class Builder;
 
-// A row a kind.
+// One row per kind.
 struct LayerKind {
   const char* loadError = nullptr;   // logged with the code when the weights are refused
   const char* planError = nullptr;   // logged with the code when the output's shape is
@@ -107,13 +107,15 @@ struct LayerKind {
   // `last`: of the layers behind this one that run along with it (see plan.cpp); null: none.
   uint32_t (*build)(const Layer&, const Layer* last, Builder*) = nullptr;
 };
-extern const LayerKind* const kLayerKinds[nn::kKinds];
+extern const LayerKind* const* const kLayerKinds;  // by nn::Kind; null: not in this engine
 
 uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>* net);
 uint32_t PlanImages(Net* net);  // images, groups, and the steps
 uint32_t RunNet(const NetCLInferInf& run, Net* net);
 
 void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// Logs why and answers `code`.
+uint32_t Fail(uint32_t code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // No exception leaves the engine. The only ones it meets are about memory: then the job's result is `code`.
 template <class Job>

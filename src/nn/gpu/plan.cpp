@@ -160,7 +160,7 @@ class Planner {
     if (tensor.role != nn::kOutputRole || std::none_of(words.outputs, words.outputs + words.outputCount, named))
       return 0;
     if (net_.results.size() == static_cast<size_t>(words.outputCount))
-      return Log("Too Many Net Output Image! \n"), kBadModel;
+      return Fail(kBadModel, "Too Many Net Output Image! \n");
     net_.results.push_back(&tensor);
     return 0;
   }
@@ -227,7 +227,7 @@ Step& Builder::Add(Step::Kind kind) {
 uint32_t AddBorder(const Tensor& in, const Border& border, Object* from, Object* to, Extent size, Builder* builder) {
   if (border.type == 3) {
     Log("Error: BORDER_SYMMETRIC not supported\n");
-    return Log("AddPad Err! %x \n", kNoBorder), kNoBorder;
+    return Fail(kNoBorder, "AddPad Err! %x \n", kNoBorder);
   }
   Arguments a;
   a.a = from, a.out = to;

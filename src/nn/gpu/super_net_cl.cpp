@@ -6,6 +6,7 @@
 
 namespace {
 
+using nngpu::Fail;
 using nngpu::Log;
 
 // The device may still read what the network owns.
@@ -19,7 +20,7 @@ uint32_t Forward(PST_RAVELNETCL* handle, const NetCLInferInf& run) {
   if (handle == nullptr || handle->net == nullptr) return nngpu::kOutputFailed;
   const nngpu::Net& net = *handle->net;
   if (!net.layers.empty() && net.layers[0].words.kind != nn::kInpImg)
-    return Log("The first layer is not InpImg.\n"), nngpu::kNoInputLayer;
+    return Fail(nngpu::kNoInputLayer, "The first layer is not InpImg.\n");
   const uint32_t code = nngpu::Guarded(nngpu::kNoMemory, [&] { return nngpu::RunNet(run, handle->net.get()); });
   if (code == 0) return 0;
   if (static_cast<int32_t>(code) < 0) nngpu::Distrust(*net.device, "a forward pass failed");
@@ -48,11 +49,11 @@ PST_RAVELNETCL** rvCreateNetCL_array(int32_t nNets, const SuperNetInfCL* infos) 
 }
 
 uint32_t rvForwardNetCL_array(PST_RAVELNETCL** handles, int32_t nNets, NetCLInferInf* recs) {
-  if (recs == nullptr) return Log("Error: NULL == pstNetCLInferInf \n"), nngpu::kNullArgument;
-  if (handles == nullptr) return Log("Error: NULL == pstRavelNetHandle \n"), nngpu::kNullArgument;
+  if (recs == nullptr) return Fail(nngpu::kNullArgument, "Error: NULL == pstNetCLInferInf \n");
+  if (handles == nullptr) return Fail(nngpu::kNullArgument, "Error: NULL == pstRavelNetHandle \n");
   for (int32_t i = 0; i < nNets; ++i) {
     const uint32_t code = Forward(handles[i], recs[i]);
-    if (code != 0) return Log("iNetIdx: %d Err: %x \n", i, code), code;
+    if (code != 0) return Fail(code, "iNetIdx: %d Err: %x \n", i, code);
   }
   return 0;
 }

@@ -1,10 +1,11 @@
 // The format that every network is stored in, as both engines read it: a description (NAME.proto, a list of 32-bit
-// floats that names the layers, their parameters and their tensors) and the weights (NAME.param, a block a layer).
+// floats that names the layers, their parameters and their tensors) and the weights (NAME.param, one block per layer).
 //
-// Description: seven header words; a record a layer: token, parameters, tensors read, tensors written; the names of
+// Description: seven header words; one record per layer: token, parameters, tensors read, tensors written; the names of
 // inputs and outputs. The engines speak two dialects of it, see LayerForm and the writer.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <cstring>
 
@@ -68,6 +69,19 @@ struct LayerForm {
   int8_t outputs;    // tensors written, likewise
   int8_t trail;      // parameters after the tensors
 };
+// A table over all kinds from rows {kind, value}: a row can be missing, but none can shift the others.
+template <typename Value>
+struct KindRow {
+  Kind kind;
+  Value value;
+};
+template <typename Value, size_t rows>
+constexpr std::array<Value, kKinds> ByKind(const KindRow<Value> (&row)[rows]) {
+  std::array<Value, kKinds> table{};
+  for (const KindRow<Value>& each : row) table[each.kind] = each.value;
+  return table;
+}
+
 const LayerForm& FormOf(Dialect dialect, int32_t kind);  // any number may be asked for
 
 // A tensor as a layer names it: a map is C x H x W, a table 1 x rows x columns, a vector 1 x 1 x length.

@@ -1,5 +1,5 @@
-// The end of a face detector: boxes laid over the picture (priors), moved by offsets, one list without overlaps a
-// class, the best of all.
+// The end of a face detector: boxes laid over the picture (priors), moved by offsets, one list without overlaps for
+// each class, the best of all.
 #pragma once
 
 #include <cstdint>
@@ -28,16 +28,17 @@ struct DetectionForm {
 };
 
 struct DetectionInputs {
-  const float* offsets;  // 4 a prior
-  const float* scores;   // one a class, prior after prior
-  const float* boxes;    // x1, y1, x2, y2 a prior
-  const float* spread;   // the four variances a prior
+  const float* offsets;  // 4 per prior
+  const float* scores;   // one per class, prior after prior
+  const float* boxes;    // x1, y1, x2, y2 per prior
+  const float* spread;   // the four variances per prior
   int32_t priors;
 };
 
 // Floats of `work` that FindDetections needs.
 int64_t DetectionWork(const DetectionForm& form, int64_t priors);
 
+// Non-maximum suppression, class by class: of boxes that overlap, the best stays.
 // Writes rows of label, score, x1, y1, x2, y2, best first, and zeros after the last one up to `rows`.
 void FindDetections(const DetectionForm& form, const DetectionInputs& in, float* work, float* out, int32_t rows);
 

@@ -12,7 +12,7 @@
 
 namespace portrait_ed {
 
-// One face's mesh: a point a row, in the pixels of the picture.
+// One face's mesh: one point per row, in the pixels of the picture.
 class PredefinedDeformerData {
  public:
   const tv::Mat& initVertices() const { return init_vertices_; }  // over the face as it is

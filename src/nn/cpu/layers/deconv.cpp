@@ -63,7 +63,7 @@ int64_t Scratch(const Layer& layer) {
 
 uint32_t CheckRun(const Layer& layer, const Words& k) {
   const Tensor &in = *layer.in, &out = *layer.out;
-  if (layer.framework != 170 && layer.framework != 187) return Log("Deconv Net Frame Error \n"), 532;
+  if (layer.framework != 170 && layer.framework != 187) return Fail(532, "Deconv Net Frame Error \n");
   if (layer.weights[0].data == nullptr) return 531;
   if (in.c % k.groups != 0 || out.c % k.groups != 0) {
     Log("InCh/group: %d, OutCh/group: %d\n", static_cast<int>(in.c % k.groups), static_cast<int>(out.c % k.groups));

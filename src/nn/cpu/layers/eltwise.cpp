@@ -76,7 +76,7 @@ uint32_t PerChannel(const Layer& layer, bool multiply) {
 
 uint32_t Run(const Layer& layer) {
   const int operation = layer.Int(0);
-  if (operation < kProduct || operation > kChannelAddends) return Log("op_elewize not supported  \n"), 260;
+  if (operation < kProduct || operation > kChannelAddends) return Fail(260, "op_elewize not supported  \n");
   const bool alone = operation == kChannelFactors || operation == kChannelAddends;
   if (!alone && layer.inputs < 2) return 260;
   if (operation == kProduct) return Product(layer);

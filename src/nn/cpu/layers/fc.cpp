@@ -47,7 +47,7 @@ uint32_t Run(const Layer& layer) {
   const Tensor &in = *layer.in, &out = *layer.out;
   const float *weights = layer.weights[0].data, *bias = layer.weights[1].data;
   if (weights == nullptr) return 132;
-  if (in.dims < 1 || in.dims > 3) return Log("fc not supoorted \n"), 132;
+  if (in.dims < 1 || in.dims > 3) return Fail(132, "fc not supoorted \n");
   if (in.dims != 1) {
     DotPlanes(in.data, in.c, in.pitch, in.Plane(), weights, bias, out.data, out.w);
   } else if (in.c != 1 || in.h != 1) {

@@ -26,9 +26,9 @@ bool CopyValues(const float* from, int64_t count, WeightLoader* loader, Values* 
 uint32_t Load(Layer* layer, WeightLoader* loader) {
   const Tensor& out = *layer->out;
   const NetInpImgInf* entry = EntryFor(loader->inf, loader->names, out.id);
-  if (entry == nullptr) return Log("No Matched Input Image ID \n"), kRavelBadModel;
+  if (entry == nullptr) return Fail(kRavelBadModel, "No Matched Input Image ID \n");
   const int64_t counts[] = {out.c, out.Plane(), out.c * out.Plane()};
-  if (entry->meanShape > 2) return Log("Input Image Mean/Norm Data Err \n"), kRavelBadModel;
+  if (entry->meanShape > 2) return Fail(kRavelBadModel, "Input Image Mean/Norm Data Err \n");
   layer->pixelMode = entry->pixelMode;
   layer->meanShape = entry->meanShape;
   layer->hasMean = entry->hasMean == 1;
@@ -36,7 +36,7 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
   const int64_t count = counts[entry->meanShape];
   if ((layer->hasMean && !CopyValues(entry->mean, count, loader, &layer->weights[0])) ||
       (layer->hasNorm && !CopyValues(entry->norm, count, loader, &layer->weights[1])))
-    return Log("Input Image Mean/Norm Data Err \n"), kRavelBadModel;
+    return Fail(kRavelBadModel, "Input Image Mean/Norm Data Err \n");
   return 0;
 }
 

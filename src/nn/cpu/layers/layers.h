@@ -1,4 +1,4 @@
-// A row a kind. Each file here reads its layer's words, loads its weights and runs it.
+// One row per kind. Each file here reads its layer's words, loads its weights and runs it.
 #pragma once
 
 #include "nn/cpu/net.h"

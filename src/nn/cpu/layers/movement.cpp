@@ -82,7 +82,7 @@ uint32_t Concat(const Layer& layer) {
   const Tensor& first = layer.in[0];
   const int32_t axis = layer.Int(0);
   Cut cut;
-  if (!CutOf(first, axis, &cut)) return Log("iAxis: %d\n", axis), 644;
+  if (!CutOf(first, axis, &cut)) return Fail(644, "iAxis: %d\n", axis);
   if (!PartsFit(layer.in, layer.inputs, *layer.out, axis)) {
     for (int32_t j = 1; j < layer.inputs; ++j) {
       const Tensor& other = layer.in[j];
@@ -100,7 +100,7 @@ uint32_t Slice(const Layer& layer) {
   const int32_t axis = layer.Int(0);
   Cut cut;
   if (!CutOf(*layer.in, axis, &cut) || !PartsFit(layer.out, layer.outputs, *layer.in, axis))
-    return Log("Dims: %d,  Axis: %d\n", layer.in->dims, axis), 660;
+    return Fail(660, "Dims: %d,  Axis: %d\n", layer.in->dims, axis);
   MoveParts<false>(layer.out, layer.outputs, *layer.in, axis);
   return 0;
 }
@@ -119,7 +119,7 @@ uint32_t Flatten(const Layer& layer) {
   const int32_t axis = layer.Int(0), end = layer.Int(1);
   const bool known = (axis == 0 && (end == 1 || end == 2)) || (axis == 1 && end == 2);
   const Tensor &in = *layer.in, &out = *layer.out;
-  if (!known || in.c * in.Plane() != out.c * out.Plane()) return Log("iAxis: %d, iEndAxis: %d\n", axis, end), 804;
+  if (!known || in.c * in.Plane() != out.c * out.Plane()) return Fail(804, "iAxis: %d, iEndAxis: %d\n", axis, end);
   Repack(in, out);
   return 0;
 }
@@ -131,7 +131,7 @@ uint32_t Reshape(const Layer& layer) {
     return 852;
   }
   const auto odd = [](const Tensor& t) { return (t.dims == 2 && t.c != 1) || (t.dims == 1 && (t.c != 1 || t.h != 1)); };
-  if (odd(in) || odd(out)) return Log("Error: The dimension and channel of the reshape layer.\n"), 852;
+  if (odd(in) || odd(out)) return Fail(852, "Error: The dimension and channel of the reshape layer.\n");
   Repack(in, out);
   return 0;
 }
@@ -142,11 +142,11 @@ constexpr int8_t kOrders[6][3] = {{0, 1, 2}, {0, 2, 1}, {1, 0, 2}, {1, 2, 0}, {2
 uint32_t Permute(const Layer& layer) {
   const Tensor &in = *layer.in, &out = *layer.out;
   const int32_t code = layer.Int(0);
-  if (code < 0 || code > 5) return Log("premute op not supported \n"), 772;
+  if (code < 0 || code > 5) return Fail(772, "premute op not supported \n");
   const int8_t* order = kOrders[code];
   const int64_t sizes[] = {in.c, in.h, in.w}, steps[] = {in.pitch, in.w, 1};
   if (out.c != sizes[order[0]] || out.h != sizes[order[1]] || out.w != sizes[order[2]])
-    return Log("premute op not supported \n"), 772;
+    return Fail(772, "premute op not supported \n");
   const int64_t step = steps[order[2]];
   for (int64_t c = 0; c < out.c; ++c) {
     for (int64_t y = 0; y < out.h; ++y) {
@@ -161,7 +161,7 @@ uint32_t Permute(const Layer& layer) {
 uint32_t ShuffleChannel(const Layer& layer) {
   const Tensor &in = *layer.in, &out = *layer.out;
   const int64_t groups = layer.Int(0);
-  if (groups < 1 || in.c % groups != 0 || !in.SameShape(out)) return Log("group number error  \n"), 100;
+  if (groups < 1 || in.c % groups != 0 || !in.SameShape(out)) return Fail(100, "group number error  \n");
   const int64_t each = in.c / groups;
   for (int64_t i = 0; i < groups; ++i)
     for (int64_t j = 0; j < each; ++j)

@@ -35,7 +35,7 @@ uint32_t Run(const Layer& layer) {
         in.c, out.c, in.h, out.h, in.w, out.w);
     return 820;
   }
-  if (!overPlane && !overChannels) return Log("normalize op not supported\n"), 820;
+  if (!overPlane && !overChannels) return Fail(820, "normalize op not supported\n");
   const int64_t count = in.Plane();
   if (!overPlane) {
     float* scale = layer.scratch;

@@ -203,7 +203,7 @@ uint32_t Run(const Layer& layer) {
   if (k.global) return RunGlobal(layer, k);
   if (const uint32_t code = CheckRun(layer, k)) return code;
   const Extent extent(layer, k);
-  if (extent.code != 0) return Log("Pooling Shape error"), extent.code;
+  if (extent.code != 0) return Fail(extent.code, "Pooling Shape error");
 
   const Tensor &in = *layer.in, &out = *layer.out;
   const float* planes = in.data;

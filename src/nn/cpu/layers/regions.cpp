@@ -31,8 +31,8 @@ uint32_t CheckProposal(const Layer& layer) {
 
 uint32_t LoadProposal(Layer* layer, WeightLoader* loader) {
   int32_t count = 0;
-  if (!loader->Counted(layer->Int(6), &layer->weights[0], &count)) return Log("Error: RatiosNum != 3\n"), 884;
-  if (!loader->Counted(layer->Int(7), &layer->weights[1], &count)) return Log("Error: ScaleNum != 3\n"), 884;
+  if (!loader->Counted(layer->Int(6), &layer->weights[0], &count)) return Fail(884, "Error: RatiosNum != 3\n");
+  if (!loader->Counted(layer->Int(7), &layer->weights[1], &count)) return Fail(884, "Error: ScaleNum != 3\n");
   return 0;
 }
 
@@ -140,7 +140,7 @@ float PoolBin(const float* plane, int32_t width, const Bin& y, const Bin& x, boo
 uint32_t RunRoi(const Layer& layer) {
   const Tensor &map = layer.in[0], &regions = layer.in[1], &out = *layer.out;
   const float scale = layer.Real(1);
-  if (regions.w < 4) return Log("Error: The number of ROIs is 0.\n"), 884;
+  if (regions.w < 4) return Fail(884, "Error: The number of ROIs is 0.\n");
   // Every region fills the same cells, so the last one stays.
   const float* region = regions.data + (regions.h - int64_t{1}) * regions.w;
   int32_t corner[4];

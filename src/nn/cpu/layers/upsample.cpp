@@ -46,7 +46,7 @@ int64_t ScratchResize(const Layer& layer) { return ResampleWork(layer.out->w); }
 
 uint32_t RunResize(const Layer& layer) {
   const Tensor &in = *layer.in, &out = *layer.out;
-  if (out.h < 2 || out.w < 2 || out.c != in.c) return Log("Output Image Size Err: %d %d \n", out.h, out.w), 900;
+  if (out.h < 2 || out.w < 2 || out.c != in.c) return Fail(900, "Output Image Size Err: %d %d \n", out.h, out.w);
   Resample(in, out, layer.Int(0) == 1, layer.scratch);
   return 0;
 }

@@ -239,7 +239,7 @@ class OpenCl : public Device {
     const Handle arguments[] = {image(from.a),  image(from.b),  image(from.out),       image(from.w),
                                 vector(from.u), vector(from.v), made->integers.memory, made->floats.memory};
     for (uint32_t i = 0; i < 8; ++i) code |= api_.SetKernelArg(made->kernel, i, sizeof(Handle), &arguments[i]);
-    if (code != 0) return Log("Error: setting argument.\n"), code;
+    if (code != 0) return Fail(code, "Error: setting argument.\n");
     *kernel = std::move(made);
     return 0;
   }
@@ -281,7 +281,7 @@ class OpenCl : public Device {
     std::vector<uint16_t> halves(region[0] * 4 * region[1] * region[2]);
     const Code code =
         api_.EnqueueReadImage(queue_, MemoryOf(object), 1, kOrigin, region, 0, 0, halves.data(), 0, nullptr, nullptr);
-    if (code != 0) return Log("Error: clEnqueueReadImage failed! iRslt = %d\n", code), code;
+    if (code != 0) return Fail(code, "Error: clEnqueueReadImage failed! iRslt = %d\n", code);
     const uint16_t* from = halves.data();
     for (int64_t c = 0; c < part.slices; ++c)
       for (int64_t y = 0; y < part.rows; ++y, from += region[0] * 4)

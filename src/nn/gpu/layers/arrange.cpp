@@ -103,9 +103,9 @@ const LayerKind kTransposeLayer = {.planError = "RV_TRANSPOSE_LAYER",
                                    .frontError = "rvTransposeInter_cl",
                                    .shape = SameShape,
                                    .build = BuildTranspose};
-const LayerKind kChnlShuffleLayer = {.planError = "rvSetChnlShuffleOutImg",
-                                     .frontError = "rvChnlShuffleInter_cl",
-                                     .shape = SameShape,
-                                     .build = BuildShuffle};
+const LayerKind kShuffleChannelLayer = {.planError = "rvSetChnlShuffleOutImg",
+                                        .frontError = "rvChnlShuffleInter_cl",
+                                        .shape = SameShape,
+                                        .build = BuildShuffle};
 
 }  // namespace nngpu

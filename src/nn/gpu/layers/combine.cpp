@@ -72,7 +72,7 @@ uint32_t BuildEltwise(const Layer& layer, const Layer* activation, Builder* buil
     turned = Single(x) && y.h != 1 && y.w != 1;
     single = turned || (Single(y) && x.h != 1 && x.w != 1);
     if (!single && (x.h == 1 || x.w == 1 || y.h == 1 || y.w == 1))
-      return Log("EltwiseProd doesn't support this INPUT SIZE!!!\n"), kNullArgument;
+      return Fail(kNullArgument, "EltwiseProd doesn't support this INPUT SIZE!!!\n");
   }
   for (int32_t i = 0; i < layer.inputs; ++i)
     if (!layer.in[i].SameShape(*layer.out) && !(single && Single(layer.in[i]) && layer.in[i].c == layer.out->c))
@@ -147,7 +147,7 @@ uint32_t BuildSlice(const Layer& layer, const Layer*, Builder* builder) {
   const int axis = Axis(layer.Int(0), *layer.in);
   if (layer.outputs < 2) return 0x1100294;
   if (axis < 0 || !PartsFit(axis, layer.out, layer.outputs, *layer.in))
-    return Log("Slice iDims or iAxis param err \n"), 0x1100294;
+    return Fail(0x1100294, "Slice iDims or iAxis param err \n");
   int32_t first = 0;
   for (int32_t i = 0; i < layer.outputs; ++i) {
     Extent part = layer.out[i].Whole();

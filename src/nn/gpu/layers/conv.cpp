@@ -49,7 +49,7 @@ uint32_t LoadKernel(Layer* layer, WeightBlocks* blocks, int64_t expected, int32_
     int32_t length = 0;
     const std::vector<float> rows = pack(weights, &length);
     const Code code = blocks->device->MakeWeights(rows.data(), length, outputs, &layer->w);
-    if (code != 0) return Log("rvClCreate2DImgFrmGpu Err: %d \n", code), static_cast<uint32_t>(code);
+    if (code != 0) return Fail(static_cast<uint32_t>(code), "rvClCreate2DImgFrmGpu Err: %d \n", code);
   }
   std::vector<float> bias(static_cast<size_t>(outputs));
   if (k.hasBias && !blocks->Counted(outputs, &bias, &count)) {
@@ -71,7 +71,7 @@ int32_t SetActivation(const Layer* activation, Arguments* a) {
 
 uint32_t LoadConv(Layer* layer, WeightBlocks* blocks) {
   const Words k(*layer);
-  if (k.groups < 1) return Log("Error: iGrpNum is 0\n"), kBadWeights;
+  if (k.groups < 1) return Fail(kBadWeights, "Error: iGrpNum is 0\n");
   if (!k.Sound(*layer->out)) return kBadWeights;
   const int64_t inputs = layer->in->c / k.groups;
   const int32_t outputs = layer->Int(15) == 1 ? layer->out->Channels() : layer->out->c;
@@ -152,7 +152,7 @@ uint32_t BuildWholePlanes(const Layer& layer, const Words& k, Arguments a, Build
   const Tensor &in = *layer.in, &out = *layer.out;
   if (k.groups == 1 || k.groups != in.c || k.groups != out.c || out.dims == 1 || k.kernelH != in.h ||
       k.kernelW != in.w || out.h != 1 || out.w != 1)
-    return Log("FullConv Err! %x \n", kNoConvolution), kNoConvolution;
+    return Fail(kNoConvolution, "FullConv Err! %x \n", kNoConvolution);
   a.p[0] = 1, a.p[1] = 1;
   std::fill_n(a.p + 10, 4, 1);  // a window that does not move has no strides, and no gaps either
   builder->Launch(kDepthwiseAny, a, 1, 1, out.c / 4 * 4);  // the last channels of an odd number are left out
@@ -202,8 +202,8 @@ uint32_t BuildConv(const Layer& layer, const Layer* activation, Builder* builder
 
 uint32_t LoadDeconv(Layer* layer, WeightBlocks* blocks) {
   const Words k(*layer);
-  if (k.groups < 1) return Log("Error: iGrpNum is 0\n"), kBadWeights;
-  if (k.Taps() == 1) return Log("The Deconv Kernel == 1x1 \n"), kBadWeights;
+  if (k.groups < 1) return Fail(kBadWeights, "Error: iGrpNum is 0\n");
+  if (k.Taps() == 1) return Fail(kBadWeights, "The Deconv Kernel == 1x1 \n");
   if (!k.Sound(*layer->in)) return kBadWeights;
   const int64_t inputs = layer->in->c / k.groups, outputs = std::max(layer->out->c / k.groups, 1);
   const int64_t expected = k.Taps() * inputs * layer->out->c;
@@ -302,7 +302,7 @@ const LayerKind kConvLayer = {.loadError = "rvConv",
                               .load = LoadConv,
                               .spares = ConvSpares,
                               .build = BuildConv};
-const LayerKind kDeConvLayer = {.loadError = "rvDeConv",
+const LayerKind kDeconvLayer = {.loadError = "rvDeConv",
                                 .planError = "rvSetDeConvOutImg_cl",
                                 .frontError = "rvDeConvInter_cl",
                                 .load = LoadDeconv,

@@ -35,7 +35,7 @@ uint32_t LoadProduct(Layer* layer, WeightBlocks* blocks) {
     for (int64_t i = 0; i < outputs * rows; ++i)
       std::copy_n(weights.data() + i * width, width, packed.data() + i * run);
     const Code code = blocks->device->MakeWeights(packed.data(), length, static_cast<int32_t>(outputs), &layer->w);
-    if (code != 0) return Log("rvCreateFCCLMat ERR: %x \n", static_cast<uint32_t>(code)), static_cast<uint32_t>(code);
+    if (code != 0) return Fail(static_cast<uint32_t>(code), "rvCreateFCCLMat ERR: %x \n", static_cast<uint32_t>(code));
   }
   std::vector<float> bias(static_cast<size_t>(outputs));
   if (layer->Int(0) == 1 && !blocks->Counted(outputs, &bias, &count)) return kBadWeights;

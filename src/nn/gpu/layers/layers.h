@@ -1,4 +1,4 @@
-// A row a kind of layer.
+// One row per kind of layer.
 #pragma once
 
 #include <algorithm>
@@ -7,11 +7,11 @@
 
 namespace nngpu {
 
-extern const LayerKind kBnLayer, kConvLayer, kDropOutLayer, kEltwiseLayer, kFcLayer, kLrnLayer, kPoolLayer, kReluLayer,
-    kSoftMaxLayer, kDeConvLayer, kInpImgLayer, kConcatLayer, kScaleLayer, kSigmoidLayer, kUpSampleLayer, kSliceLayer,
-    kFlattenLayer, kDetectionOutputLayer, kReshapeLayer, kIntegralLayer, kPriorBoxLayer, kChnlShuffleLayer,
-    kUnpoolingLayer, kPermuteLayer, kResizeBilinearLayer, kStackLayer, kTransposeLayer, kInstanceNormLayer,
-    kDepthToSpaceLayer, kTanHLayer, kResizeNearestLayer;
+extern const LayerKind kBnLayer, kConvLayer, kDropOutLayer, kEltwiseLayer, kFcLayer, kLrnLayer, kPoolingLayer,
+    kReluLayer, kSoftmaxLayer, kDeconvLayer, kInpImgLayer, kConcatLayer, kScaleLayer, kSigmoidLayer, kUpSampleLayer,
+    kSliceLayer, kFlattenLayer, kDetectionOutputLayer, kReshapeLayer, kIntegralLayer, kPriorBoxLayer,
+    kShuffleChannelLayer, kUnpoolingLayer, kPermuteLayer, kResizeBilinearLayer, kStackLayer, kTransposeLayer,
+    kInstanceNormLayer, kDepthToSpaceLayer, kTanHLayer, kResizeNearestLayer;
 
 // A convolution of single taps over two maps behind each other, with its activation or null.
 uint32_t BuildConvOfTwo(const Tensor* maps, const Layer& conv, const Layer* activation, Builder* builder);

@@ -37,7 +37,7 @@ uint32_t LoadBn(Layer* layer, WeightBlocks* blocks) {
 
 uint32_t BuildBn(const Layer& layer, const Layer*, Builder* builder) {
   const int32_t channels = layer.in->Channels(), factors = static_cast<int32_t>(layer.values[0].size());
-  if (factors != channels) return Log("%d %d %d \n", channels, factors, channels), 0x1100064;
+  if (factors != channels) return Fail(0x1100064, "%d %d %d \n", channels, factors, channels);
   AddAffine(layer, 1.0f, -kNoLimit, kNoLimit, builder);
   return 0;
 }
@@ -68,7 +68,7 @@ uint32_t BuildDropOut(const Layer& layer, const Layer*, Builder* builder) {
   return 0;
 }
 
-// Types: 0 plain, 1 one slope, 2 a slope a channel, 3 limited to 6.
+// Types: 0 plain, 1 one slope, 2 one slope per channel, 3 limited to 6.
 uint32_t LoadRelu(Layer* layer, WeightBlocks* blocks) {
   const int32_t type = layer->Int(0), count = layer->Int(1), channels = layer->in->Channels();
   const bool one = count == 1 && (type == 0 || type == 1 || type == 3), each = type == 2 && count == channels;
@@ -112,7 +112,7 @@ uint32_t BuildSoftmax(const Layer& layer, const Layer*, Builder* builder) {
 
 uint32_t BuildLrn(const Layer& layer, const Layer*, Builder* builder) {
   const int32_t size = layer.Int(0), region = layer.Int(3);
-  if (region != 0 && size != 3 && size != 5 && size != 7) return Log("Para Err\n"), 0;  // writes nothing
+  if (region != 0 && size != 3 && size != 5 && size != 7) return Fail(0, "Para Err\n");  // writes nothing
   if (size < 1 || size > 4096) return kBadModel;
   Arguments a = InOut(layer, *builder);
   a.p[0] = region != 0, a.p[1] = size, a.p[2] = layer.in->c, a.p[3] = layer.in->h, a.p[4] = layer.in->w;
@@ -138,7 +138,7 @@ uint32_t LoadInstanceNorm(Layer* layer, WeightBlocks* blocks) {
   return 0;
 }
 
-// A value a row: means and distances.
+// One value per row: means and distances.
 int InstanceNormSpares(const Layer& layer, Extent* extents) {
   extents[0] = {layer.in->h, 1, layer.in->c};
   extents[1] = extents[0];
@@ -200,7 +200,7 @@ const LayerKind kSigmoidLayer = {
     .planError = "rvSetSigmoidOutImg_cl", .frontError = "rvSigmoidInter_cl", .shape = SameShape, .build = BuildCurve};
 const LayerKind kTanHLayer = {
     .planError = "rvSetTanHOutImg_cl", .frontError = "rvTanHInter_cl", .shape = SameShape, .build = BuildCurve};
-const LayerKind kSoftMaxLayer = {
+const LayerKind kSoftmaxLayer = {
     .planError = "rvSetSoftOutImg_cl", .frontError = "rvSoftmaxInter_cl", .shape = SameShape, .build = BuildSoftmax};
 const LayerKind kLrnLayer = {
     .planError = "rvSetLRNOutImg_cl", .frontError = "rvLrnInter_cl", .shape = SameShape, .build = BuildLrn};

@@ -157,7 +157,7 @@ uint32_t LoadUpSample(Layer* layer, WeightBlocks* blocks) {
 uint32_t BuildUpSample(const Layer& layer, const Layer*, Builder* builder) {
   const Tensor &in = *layer.in, &out = *layer.out;
   const int64_t scale = layer.Int(0);
-  if (layer.Int(1) < 1) return Log("iVectLenth: %d \n", layer.Int(1)), 0x1100312;
+  if (layer.Int(1) < 1) return Fail(0x1100312, "iVectLenth: %d \n", layer.Int(1));
   if (in.w * scale != out.w || in.h * scale != out.h) {
     Log("output size is not match inpW:%d inpH:%d strideW:%d strideH:%d outW:%d outH:%d  \n", in.w, in.h, layer.Int(0),
         layer.Int(0), out.w, out.h);
@@ -188,7 +188,7 @@ void SetSteps(const Layer& layer, int32_t aligned, Arguments* a) {
 uint32_t BuildBilinear(const Layer& layer, const Layer*, Builder* builder) {
   constexpr uint32_t refused = 0x1100264;
   const int32_t aligned = layer.Int(0);
-  if (aligned != 0 && aligned != 1) return Log("ResizeBilinear align param error %d \n", aligned), refused;
+  if (aligned != 0 && aligned != 1) return Fail(refused, "ResizeBilinear align param error %d \n", aligned);
   Arguments a;
   a.a = builder->Of(*layer.in), a.out = builder->Of(*layer.out);
   SetSteps(layer, aligned, &a);
@@ -196,8 +196,8 @@ uint32_t BuildBilinear(const Layer& layer, const Layer*, Builder* builder) {
   const auto near = [](float value, float target) { return std::abs(value - target) <= 0.001f; };
   const bool four = near(down, 4.0f) && near(across, 4.0f);
   if ((down > 2.001f || across > 2.001f) && !four)
-    return Log("ResizeBilinear Don't Support %f %f \n", static_cast<double>(across), static_cast<double>(down)),
-           refused;
+    return Fail(refused, "ResizeBilinear Don't Support %f %f \n", static_cast<double>(across),
+                static_cast<double>(down));
   if (four && aligned == 1) {
     Log("ResizeBilinear Don't Support %f %f with align \n", static_cast<double>(across), static_cast<double>(down));
     return refused;
@@ -223,11 +223,11 @@ uint32_t BuildNearest(const Layer& layer, const Layer*, Builder* builder) {
 
 }  // namespace
 
-const LayerKind kPoolLayer = {.planError = "rvSetPoolOutImg_cl",
-                              .frontError = "rvPoolInter_cl",
-                              .shape = PoolShape,
-                              .spares = PoolSpares,
-                              .build = BuildPool};
+const LayerKind kPoolingLayer = {.planError = "rvSetPoolOutImg_cl",
+                                 .frontError = "rvPoolInter_cl",
+                                 .shape = PoolShape,
+                                 .spares = PoolSpares,
+                                 .build = BuildPool};
 const LayerKind kIntegralLayer = {.planError = "rvSetIntegralOutImg_cl",
                                   .frontError = "rvIntegralInter_cl",
                                   .shape = IntegralShape,

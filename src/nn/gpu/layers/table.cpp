@@ -2,44 +2,44 @@
 
 namespace nngpu {
 
-const LayerKind* const kLayerKinds[nn::kKinds] = {
-    &kBnLayer,
-    &kConvLayer,
-    &kDropOutLayer,
-    &kEltwiseLayer,
-    &kFcLayer,
-    &kLrnLayer,
-    &kPoolLayer,
-    &kReluLayer,
-    &kSoftMaxLayer,
-    &kDeConvLayer,
-    &kInpImgLayer,
-    &kConcatLayer,
-    &kScaleLayer,
-    nullptr,
-    &kSigmoidLayer,
-    nullptr,
-    &kUpSampleLayer,
-    &kSliceLayer,
-    nullptr,
-    &kFlattenLayer,
-    &kDetectionOutputLayer,
-    &kReshapeLayer,
-    &kIntegralLayer,
-    &kPriorBoxLayer,
-    &kChnlShuffleLayer,
-    &kUnpoolingLayer,
-    &kPermuteLayer,
-    &kResizeBilinearLayer,
-    nullptr,
-    &kStackLayer,
-    &kTransposeLayer,
-    nullptr,
-    &kInstanceNormLayer,
-    &kDepthToSpaceLayer,
-    &kTanHLayer,
-    nullptr,
-    &kResizeNearestLayer,
-};
+namespace {
+
+constexpr std::array<const LayerKind*, nn::kKinds> kTable = nn::ByKind<const LayerKind*>({
+    {nn::kBn, &kBnLayer},
+    {nn::kConv, &kConvLayer},
+    {nn::kDropOut, &kDropOutLayer},
+    {nn::kEltwise, &kEltwiseLayer},
+    {nn::kFc, &kFcLayer},
+    {nn::kLrn, &kLrnLayer},
+    {nn::kPooling, &kPoolingLayer},
+    {nn::kRelu, &kReluLayer},
+    {nn::kSoftmax, &kSoftmaxLayer},
+    {nn::kDeconv, &kDeconvLayer},
+    {nn::kInpImg, &kInpImgLayer},
+    {nn::kConcat, &kConcatLayer},
+    {nn::kScale, &kScaleLayer},
+    {nn::kSigmoid, &kSigmoidLayer},
+    {nn::kUpSample, &kUpSampleLayer},
+    {nn::kSlice, &kSliceLayer},
+    {nn::kFlatten, &kFlattenLayer},
+    {nn::kDetectionOutput, &kDetectionOutputLayer},
+    {nn::kReshape, &kReshapeLayer},
+    {nn::kIntegral, &kIntegralLayer},
+    {nn::kPriorBox, &kPriorBoxLayer},
+    {nn::kShuffleChannel, &kShuffleChannelLayer},
+    {nn::kUnpooling, &kUnpoolingLayer},
+    {nn::kPermute, &kPermuteLayer},
+    {nn::kResizeBilinear, &kResizeBilinearLayer},
+    {nn::kStack, &kStackLayer},
+    {nn::kTranspose, &kTransposeLayer},
+    {nn::kInstanceNorm, &kInstanceNormLayer},
+    {nn::kDepthToSpace, &kDepthToSpaceLayer},
+    {nn::kTanH, &kTanHLayer},
+    {nn::kResizeNearest, &kResizeNearestLayer},
+});
+
+}  // namespace
+
+const LayerKind* const* const kLayerKinds = kTable.data();
 
 }  // namespace nngpu

@@ -1,4 +1,4 @@
-#include "imgconv/mt/image.h"
+#include "imgconv/extras/image.h"
 
 #include <algorithm>
 #include <cstdlib>

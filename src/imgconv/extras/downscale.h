@@ -9,7 +9,7 @@
 #include "belvista/belvista.h"
 
 int32_t RSZ_DownscaleAreaSemiPlanar(const ImageDesc* source, const ImageDesc* destination);  // 0x802, to an even width
-int32_t RSZ_DownscaleAreaPlane(const ImageDesc* source, const ImageDesc* destination);       // a byte a pixel
+int32_t RSZ_DownscaleAreaPlane(const ImageDesc* source, const ImageDesc* destination);       // one byte per pixel
 int32_t RSZ_DownscaleArea32(const ImageDesc* source, const ImageDesc* destination);  // 4 bytes a pixel; the last gets 0
 
 // To exactly a sixteenth each way, from a fixed grid of samples in each block. Semi-planar, mode 1.

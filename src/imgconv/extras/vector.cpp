@@ -1,4 +1,4 @@
-#include "imgconv/mt/vector.h"
+#include "imgconv/extras/vector.h"
 
 #include <array>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "imgconv/mt/downscale.h"
+#include "imgconv/extras/downscale.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "imgconv/hls.h"
+#include "imgconv/extras/hls.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "imgconv/resize/bicubic.h"
+#include "imgconv/extras/bicubic.h"
 
 #include <algorithm>
 #include <array>

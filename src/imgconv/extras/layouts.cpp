@@ -1,4 +1,4 @@
-#include "imgconv/resize/layouts.h"
+#include "imgconv/extras/layouts.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "imgconv/turn.h"
+#include "imgconv/extras/turn.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "imgconv/tight.h"
+#include "imgconv/extras/tight.h"
 
 #include "imgconv/convert.h"
 #include "imgconv/rows.h"
