@@ -72,7 +72,7 @@ template <int kColumns>
 Eigen::Matrix<double, kColumns, 1> LeastSquares(const Eigen::Matrix<double, 6, kColumns>& columns,
                                                 const Vector6& goal) {
   if (!columns.allFinite()) return Eigen::Matrix<double, kColumns, 1>::Constant(kInfinite);
-  using Matrix = Eigen::Matrix<double, 6, Eigen::Dynamic, 0, 6, kColumns>;
+  using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, 6, kColumns>;
   return Eigen::JacobiSVD<Matrix>(columns, Eigen::ComputeThinU | Eigen::ComputeThinV).solve(goal);
 }
 

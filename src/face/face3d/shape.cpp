@@ -29,11 +29,26 @@ float LandmarkError(const Face3DState& state) {
 }
 
 Equations EquationsOf(const Slopes& slopes, const Eigen::Matrix<float, kRows, 1>& residuals, float scale) {
-  Equations equations;
-  equations.normal.setZero(slopes.cols(), slopes.cols());
-  equations.normal.selfadjointView<Eigen::Lower>().rankUpdate(slopes.transpose(), scale);
-  equations.gradient = scale * (slopes.transpose() * residuals);
+  const Eigen::Index count = slopes.cols();
+  Equations equations = {Eigen::MatrixXf::Zero(count, count), scale * (slopes.transpose() * residuals)};
+  // Four rows at a time, down the columns: a loop that compilers vectorise, whose sums are the same everywhere.
+  const Eigen::MatrixXf rows = slopes.transpose();
+  static_assert(kRows % 4 == 0);
+  for (int i = 0; i < kRows; i += 4)
+    for (Eigen::Index k = 0; k < count; ++k) {
+      const auto below = rows.block(k, i, count - k, 4);
+      equations.normal.col(k).tail(count - k) += below.col(0) * below(0, 0) + below.col(1) * below(0, 1) +
+                                                 below.col(2) * below(0, 2) + below.col(3) * below(0, 3);
+    }
+  equations.normal *= scale;
   return equations;
+}
+
+// basis * amounts, again down the columns.
+Eigen::VectorXf Combined(const Table& basis, const Eigen::VectorXf& amounts) {
+  Eigen::VectorXf sum = amounts[0] * basis.col(0);
+  for (Eigen::Index k = 1; k < basis.cols(); ++k) sum += amounts[k] * basis.col(k);
+  return sum;
 }
 
 // How far the landmarks are off, and how each component of `basis` moves them.
@@ -80,7 +95,7 @@ void fitID(Face3DState* state, float lambda) {
   equations.gradient += hold * identity;
   const Eigen::VectorXf step = equations.Step(), old_identity = identity, old_shape = state->shape;
   identity += step;
-  state->shape += state->model.identity * step;
+  state->shape += Combined(state->model.identity, step);
   const float after = error("    New error: landmark = %f, reg = %f, weighted sum = %f\n");
   if (after <= before && std::isfinite(before)) return;
   Face3D_Log("    Error increased. Reset to previous ID\n");
@@ -107,7 +122,7 @@ void fitExpression(Face3DState* state, float lambda) {
       equations.normal(k, k) += hold + (outside != 0 ? kBound / count : 0);
       equations.gradient[k] += hold * value + kBound / count * outside;
     }
-    const Eigen::VectorXf step = equations.Step(), moved = state->model.expression * step;
+    const Eigen::VectorXf step = equations.Step(), moved = Combined(state->model.expression, step);
     if (!moved.allFinite()) break;
     expression += step;
     state->shape += moved;
