@@ -21,7 +21,8 @@ int32_t Fit(Face3DState* state, const ImageDesc& picture, const float (*points)[
   constexpr Face3DOptions kOptions = {1, 5, 0};
   Face3DMesh mesh = {};
   *fit = {};
-  Face3D_Process(state, &camera, points[0], &kOptions, &mesh, fit->pose);  // a rejected fit leaves the mesh empty
+  const int32_t result = Face3D_Process(state, &camera, points[0], &kOptions, &mesh, fit->pose);
+  if (result == kErrorNoMemory) return result;  // else a rejected fit, which leaves the mesh empty
   const float matrix[9] = {focal, 0, x, 0, focal, y, 0, 0, 0};
   std::copy_n(matrix, 9, fit->camera);
   const bool kept = Keep(mesh.vertices, mesh.vertexCount * 3, &fit->vertices) &&

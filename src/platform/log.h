@@ -7,6 +7,9 @@
 #include <functional>
 #include <string_view>
 
+// Where modules write debugging logs of their own. Only tests set another, before the first line.
+inline const char* LogDirectory = "/tmp/";
+
 #if defined(__ANDROID__)
 #include <android/log.h>
 #else
