@@ -253,6 +253,25 @@ TEST(FaceColor, SurvivesEveryFailedAllocation) {
   }
 }
 
+TEST(FaceColor, ScoresOfAVideoMoveByOne) {
+  const Engine engine(0x110000);
+  const auto score = [&](const Photo& photo) {
+    const ImageDesc desc = photo.Desc();
+    const FaceColorFaces faces = photo.Faces();
+    int64_t skin = 0;
+    FaceColorResult out = {};
+    out.skinScore = &skin;
+    EXPECT_EQ(FaceColor_SetFrame(engine.context, &desc, &faces), 0);
+    EXPECT_EQ(FaceColor_Process(engine.context, &desc, &out), 0);
+    return skin;
+  };
+  engine.context->last_scores[0] = 40;  // lower than any face has
+  EXPECT_EQ(score(Photo(OneFace())), 41);
+  DrawnPicture small(512, 512);
+  small.AddFace(200, 200, 0.25);
+  EXPECT_EQ(score(Photo(small)), 0);  // too small to be judged
+}
+
 // The rules of voting and refining, written out.
 struct PlainHistogram {
   std::vector<int64_t> bins = std::vector<int64_t>(4096);
