@@ -103,6 +103,25 @@ void Picture(benchmark::State& state) {
 }
 BENCHMARK(Picture)->Name("picture side faces/ours")->Args({1024, 1})->Args({3072, 1})->Args({3072, 10})->UseRealTime();
 
+// The four scores and the region levels of a face 300 pixels wide, its masks made. Nobody waits for them: no peer.
+void Scores(benchmark::State& state) {
+  const Photo photo(Draw(512));
+  const auto& r = photo.drawn.rects[0];
+  const FaceRect rect = {r[0], r[1], r[2], r[3]};
+  const FaceColorPoints points = {reinterpret_cast<const float(*)[2]>(photo.drawn.points[0].data()), 122};
+  const ImageDesc desc = BK_ImageToExternalDesc(photo.frame.get());
+  const FaceColorFaces found = {&rect, nullptr, &points, 1};
+  FaceColorContext* context = nullptr;
+  Must(FaceColor_Init(nullptr, 0x100010, &context));
+  Must(FaceColor_SetFrame(context, &desc, &found));
+  int64_t skin = 0, levels[1][5], lines = 0, under_eyes = 0, texture = 0;
+  const FaceColorResult out = {nullptr, nullptr, &skin, levels, &lines, &under_eyes, &texture};
+  Must(FaceColor_Process(context, &desc, &out));
+  for (auto _ : state) Must(FaceColor_Process(context, &desc, &out));
+  FaceColor_Uninit(context);
+}
+BENCHMARK(Scores)->Name("scores of a face/ours")->UseRealTime();
+
 }  // namespace
 
 BENCHMARK_MAIN();

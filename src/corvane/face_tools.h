@@ -20,8 +20,8 @@ int64_t LargestFace(const int32_t (*rects)[4], int64_t count);
 void PointsFromRect(const int32_t rect[4], int64_t roll, BK_FacePoints95* out);
 
 // Lets the skin below a chin run out towards the picture's edge. The face is in pixels of the picture.
-void FadeNeck(TMemHandle memory, const BK_FacePoints95& face, int64_t scale, int64_t image_width, int64_t image_height,
-              BK_Plane* mask);
+Result FadeNeck(TMemHandle memory, const BK_FacePoints95& face, int64_t scale, int64_t image_width,
+                int64_t image_height, BK_Plane* mask);
 
 struct BareSkinRule {
   bool even_jaw = false;      // the jaw line shrinks evenly; else its second half by a little less

@@ -80,8 +80,8 @@ Result BuildMasks(CorvaneContext* context, const BK_Image& image) {
   if (with_points && !(context->mode & kCorvaneFaceless)) {
     corvane::FillFacePoints(*context, points);
     for (int64_t i = 0; i < context->face_count; ++i) {
-      corvane::FadeNeck(context->mem_mgr, points[i], context->work_scale, image.width, image.height,
-                        &context->skin_mask);
+      TRY(corvane::FadeNeck(context->mem_mgr, points[i], context->work_scale, image.width, image.height,
+                            &context->skin_mask));
     }
   }
   result = SmoothMasks(context);

@@ -295,7 +295,7 @@ TEST(Corvane, NecksFadeTowardsTheEdge) {
   const auto fade = [&](const BK_FacePoints95& face) {
     BK_PlaneFill(mask.get(), 0);
     for (int64_t y = 10; y < 100; ++y) std::fill_n(mask->data + y * mask->pitch + 20, 24, 200);
-    corvane::FadeNeck(nullptr, face, 4, 64 * 4, 100 * 4, mask.get());
+    ASSERT_EQ(corvane::FadeNeck(nullptr, face, 4, 64 * 4, 100 * 4, mask.get()), kOk);
   };
   BK_FacePoints95 face = {};
   face.points[9] = {128, 240};

@@ -193,8 +193,19 @@ TEST(FaceColor, OddFramesGiveACodeOrAColour) {
   EXPECT_EQ(FaceColor_SetFrame(engine.context, &desc, &no_rects), kErrorInvalidArgument);
 }
 
+// Everything that can be asked for, of one face.
+struct Everything {
+  uint32_t colour = 0, face_colour = 0;
+  int64_t skin = 0, levels[1][5] = {}, lines = 0, under_eyes = 0, texture = 0;
+
+  FaceColorResult Out() { return {&colour, &face_colour, &skin, levels, &lines, &under_eyes, &texture}; }
+  auto Values() const {
+    return std::vector<int64_t>{colour,       face_colour,  skin,  levels[0][0], levels[0][1], levels[0][2],
+                                levels[0][3], levels[0][4], lines, under_eyes,   texture};
+  }
+};
+
 TEST(FaceColor, SurvivesEveryFailedAllocation) {
-  Engine engine;
   // The forehead has another colour, so that a face measured without its own mask would show.
   DrawnPicture picture = OneFace();
   for (int y = 0; y < 130; ++y) {
@@ -203,26 +214,62 @@ TEST(FaceColor, SurvivesEveryFailedAllocation) {
     }
   }
   const Photo photo(picture);
-  uint32_t right = 0;
-  ASSERT_EQ(engine.Measure(photo, &right), 0);
-  const int64_t blocks = platform::LiveHeapBlocks();
   const ImageDesc desc = photo.Desc();
-  for (int64_t n = 1; n < 500; ++n) {
-    uint32_t colour = 0;
-    platform::FailAllocation(n);
-    const Result result = engine.Measure(photo, &colour);
-    const bool never_reached = platform::FailAllocation(0) != 0;
-    ASSERT_TRUE(result == kErrorNoMemory || (result == 0 && colour == right)) << n << ": " << result;
-    FaceColorResult out = {};
-    out.colour = &colour;
-    const Result again = FaceColor_Process(engine.context, &desc, &out);
-    EXPECT_TRUE(again == 0 || again == kErrorNoLandmarks) << n << ": " << again;
-    ASSERT_EQ(engine.Measure(photo, &colour), 0);
-    ASSERT_EQ(colour, right) << n;
-    ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << n;
-    if (never_reached) return;
+  const FaceColorFaces faces = photo.Faces();
+  const auto measure = [&](const Engine& engine, Everything* all) -> Result {
+    TRY(FaceColor_SetFrame(engine.context, &desc, &faces));
+    const FaceColorResult out = all->Out();
+    return FaceColor_Process(engine.context, &desc, &out);
+  };
+  for (const uint64_t mode : {kStill, uint64_t{0x110000}}) {  // the second one fades necks
+    SCOPED_TRACE(mode);
+    Everything right;
+    ASSERT_EQ(measure(Engine(mode), &right), 0);
+    ASSERT_NE(right.skin, 0);
+    const int64_t blocks = platform::LiveHeapBlocks();
+    bool never_reached = false;
+    for (int64_t n = 1; !never_reached; ++n) {
+      ASSERT_LT(n, 500) << "allocations without end";
+      {
+        const Engine engine(mode);  // a video's masks remember earlier frames
+        Everything all;
+        platform::FailAllocation(n);
+        const Result result = measure(engine, &all);
+        never_reached = platform::FailAllocation(0) != 0;
+        ASSERT_TRUE(result == kErrorNoMemory || result == 0) << n << ": " << result;
+        if (result == 0) {
+          ASSERT_EQ(all.Values(), right.Values()) << n;
+        }
+        const FaceColorResult out = all.Out();
+        const Result again = FaceColor_Process(engine.context, &desc, &out);
+        EXPECT_TRUE(again == 0 || again == kErrorNoLandmarks) << n << ": " << again;
+        ASSERT_EQ(measure(engine, &all), 0) << n;
+        if (mode == kStill) {
+          ASSERT_EQ(all.Values(), right.Values()) << n;
+        }
+      }
+      ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << n;
+    }
   }
-  FAIL() << "allocations without end";
+}
+
+TEST(FaceColor, ScoresOfAVideoMoveByOne) {
+  const Engine engine(0x110000);
+  const auto score = [&](const Photo& photo) {
+    const ImageDesc desc = photo.Desc();
+    const FaceColorFaces faces = photo.Faces();
+    int64_t skin = 0;
+    FaceColorResult out = {};
+    out.skinScore = &skin;
+    EXPECT_EQ(FaceColor_SetFrame(engine.context, &desc, &faces), 0);
+    EXPECT_EQ(FaceColor_Process(engine.context, &desc, &out), 0);
+    return skin;
+  };
+  engine.context->last_scores[0] = 40;  // lower than any face has
+  EXPECT_EQ(score(Photo(OneFace())), 41);
+  DrawnPicture small(512, 512);
+  small.AddFace(200, 200, 0.25);
+  EXPECT_EQ(score(Photo(small)), 0);  // too small to be judged
 }
 
 // The rules of voting and refining, written out.

@@ -48,35 +48,89 @@ Picture Measured(const Picture& photo, const FaceColorContext& context) {
   return out;
 }
 
-// Prints the scores of every face that is large enough, and shows its marks: fine ones red, coarse ones blue.
+constexpr int kTile = 640;
+
+// The part of the photo with its longer side at kTile pixels.
+Picture TileOf(const Picture& photo, const BK_Rect& box) {
+  const Picture part = Crop(photo, box.left, box.top, box.right - box.left, box.bottom - box.top);
+  const int side = std::max({part.width, part.height, 1});
+  return Shrink(side < kTile ? Enlarge(part, (kTile + side - 1) / side) : part, kTile);
+}
+
+// Calls paint(pixel, value, on_outline) for each pixel of the tile, which `plane` covers. On an outline a neighbour has
+// another value.
+template <typename Paint>
+void ForEachValue(const BK_Plane& plane, Picture* tile, Paint&& paint) {
+  const auto value = [&](int x, int y) {
+    const int64_t column = std::clamp(x, 0, tile->width - 1) * plane.width / tile->width;
+    const int64_t row = std::clamp(y, 0, tile->height - 1) * plane.height / tile->height;
+    return plane.data[row * plane.pitch + column];
+  };
+  for (int y = 0; y < tile->height; ++y) {
+    for (int x = 0; x < tile->width; ++x) {
+      const uint8_t own = value(x, y);
+      const bool on_outline =
+          value(x - 1, y) != own || value(x + 1, y) != own || value(x, y - 1) != own || value(x, y + 1) != own;
+      paint(tile->at(x, y), own, on_outline);
+    }
+  }
+}
+
+void SetColour(uint8_t* pixel, uint32_t rgb) {
+  for (int i = 0; i < 3; ++i) pixel[i] = static_cast<uint8_t>(rgb >> 8 * i);
+}
+
+// What isn't judged gets darker. Outlines: fine marks red, coarse ones blue; lines of the forehead yellow, between
+// brows and cheeks green, of a smile cyan; the bands under the eyes magenta.
+void DrawJudged(const facecolor::JudgedSkin& judged, Picture* tile) {
+  ForEachValue(*judged.marks, tile, [](uint8_t* pixel, uint8_t mark, bool on_outline) {
+    if (mark == 0) std::for_each(pixel, pixel + 3, [](uint8_t& byte) { byte /= 2; });
+    if (on_outline && mark == 100) SetColour(pixel, 0xFF0000);
+    if (on_outline && mark == 90) SetColour(pixel, 0x0000FF);
+  });
+  ForEachValue(*judged.lines, tile, [](uint8_t* pixel, uint8_t line, bool on_outline) {
+    constexpr uint32_t kColours[] = {0, 0xFFFF00, 0x00FF00, 0x00FFFF};
+    if (on_outline && line != 0) SetColour(pixel, kColours[line]);
+  });
+  const BK_Rect& box = judged.box;
+  const double scale = static_cast<double>(tile->width) / (box.right - box.left);
+  for (const MemBlock<BK_Point>& band : judged.bands) {
+    for (int64_t i = 0; i < band.size(); ++i) {
+      const BK_Point a = band[i], b = band[(i + 1) % band.size()];
+      DrawLine(tile, (a.x - box.left) * scale, (a.y - box.top) * scale, (b.x - box.left) * scale,
+               (b.y - box.top) * scale, 0xFF00FF);
+    }
+  }
+}
+
+// Prints the scores of every face, and shows what they come from.
 void ShowAnalysis(const Picture& photo, const OwnedImage& frame, FaceColorContext* context, Sheet* sheet) {
   std::vector<Tile> tiles;
   for (int64_t i = 0; i < context->face_count; ++i) {
     facecolor::FaceScores scores;
     facecolor::JudgedSkin judged;
-    const Result result = facecolor::FaceColor_EstimateFace(context, i, *frame, *context->face_mask, &scores, &judged);
-    std::printf("face %d: under the eyes %d", static_cast<int>(i), static_cast<int>(scores.under_eyes));
-    if (result != 0 || !judged.marks) {
-      std::printf("; %s\n", result != 0 ? "failed" : "too small for more");
-      continue;
+    std::string label, regions = "regions";
+    if (context->points[i].count != 95) {
+      label = "no landmarks";
+    } else if (facecolor::FaceColor_EstimateFace(context, i, *frame, *context->face_mask, &scores, &judged) != kOk) {
+      label = "failed";
+    } else if (!judged.marks) {
+      label = "too small";
+    } else {
+      label = "skin " + std::to_string(scores.skin) + ", texture " + std::to_string(scores.texture) + ", lines " +
+              std::to_string(scores.lines) + ", under the eyes " + std::to_string(scores.under_eyes);
+      for (const int64_t level : scores.region_levels) regions += " " + std::to_string(level);
     }
-    std::printf(", skin %d, texture %d, lines %d, regions", static_cast<int>(scores.skin),
-                static_cast<int>(scores.texture), static_cast<int>(scores.lines));
-    for (const int64_t level : scores.region_levels) std::printf(" %d", static_cast<int>(level));
-    std::printf("\n");
-    const BK_Rect& box = judged.box;
-    Picture part = Crop(photo, box.left, box.top, box.right - box.left, box.bottom - box.top);
-    for (int y = 0; y < part.height; ++y) {
-      for (int x = 0; x < part.width; ++x) {
-        const int64_t row = y * judged.marks->height / part.height, column = x * judged.marks->width / part.width;
-        const uint8_t mark = judged.marks->data[row * judged.marks->pitch + column];
-        uint8_t* pixel = part.at(x, y);
-        if (mark == 0) std::for_each(pixel, pixel + 3, [](uint8_t& byte) { byte /= 2; });
-        if (mark == 100) pixel[2] = 255;
-        if (mark == 90) pixel[0] = 255;
-      }
-    }
-    tiles.push_back({Shrink(part, 640), "marks"});
+    const bool complete = static_cast<bool>(judged.marks);
+    std::printf("face %d: %s%s\n", static_cast<int>(i), label.c_str(), complete ? (", " + regions).c_str() : "");
+    const auto& [left, top, right, bottom] = context->rects[i];
+    Picture tile = TileOf(photo, complete ? judged.box : BK_Rect{left, top, right, bottom});
+    if (complete) DrawJudged(judged, &tile);
+    constexpr int kSecondLine = 20;
+    Picture labelled(tile.width, tile.height + kSecondLine);
+    if (complete) DrawText(&labelled, 0, 0, regions);
+    Paste(&labelled, tile, 0, kSecondLine);
+    tiles.push_back({std::move(labelled), label});
   }
   if (!tiles.empty()) sheet->Row(std::move(tiles));
 }

@@ -142,7 +142,8 @@ Result FindMarks(BK_ThreadPool* pool, Search* search) {
 Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,
                               FaceScores* scores, JudgedSkin* judged) {
   const TMemHandle memory = context->memory;
-  Result result = FaceColor_UnderEyeScore(memory, image, context->points[face].points, &scores->under_eyes);
+  Result result = FaceColor_UnderEyeScore(memory, image, context->points[face].points, &scores->under_eyes,
+                                          judged != nullptr ? judged->bands : nullptr);
   if (result != kOk) return result;
   const int64_t scale = context->work_scale;
   const marks::Area area = marks::AreaOf(context->rects[face], image.width, image.height, scale);
@@ -157,6 +158,11 @@ Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_
   for (const OwnedPlane* plane : {&region, &labels, &jaw, &whole_face, &grey, &contrast, &fine, &coarse}) {
     if (!*plane) return kErrorNoMemory;
   }
+  if (judged != nullptr) {
+    judged->lines = OwnedPlane(memory, width, height);
+    if (!judged->lines) return kErrorNoMemory;
+    BK_PlaneFill(judged->lines.get(), 0);
+  }
   result = marks::SampleSkin(memory, face_mask, area, scale, region.get());
   if (result == kOk) result = marks::SampleLuma(image, area, false, grey.get());
   if (result != kOk) return result;
@@ -170,14 +176,18 @@ Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_
   const int64_t roll = context->RollOf(face);
   Search search = {memory, contrast.get(), grey.get(), roll, fine.get(), coarse.get(), region.get(), {}};
   result = FindMarks(context->pool, &search);
-  if (result == kOk) result = ScoreLines(memory, *grey, *whole_face, points, roll, &scores->lines);
+  BK_Plane* const lines = judged != nullptr ? judged->lines.get() : nullptr;
+  if (result == kOk) result = ScoreLines(memory, *grey, *whole_face, points, roll, &scores->lines, lines);
   SkinScores skin;
   if (result == kOk) result = FaceColor_SkinScore(memory, *region, fine.get(), coarse.get(), &skin);
   if (result != kOk) return result;
   scores->skin = skin.skin;
   scores->texture = skin.texture;
   GradeRegions(points, *fine, labels.get(), scores->region_levels);
-  if (judged != nullptr) *judged = {area.box, std::move(fine)};
+  if (judged != nullptr) {
+    judged->box = area.box;
+    judged->marks = std::move(fine);
+  }
   return kOk;
 }
 

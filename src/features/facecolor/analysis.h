@@ -46,9 +46,12 @@ struct SkinScores {
 // Leaves 100 on fine marks, 90 on other coarse marks, 255 elsewhere in the region and 0 outside it in `fine`.
 Result FaceColor_SkinScore(TMemHandle memory, const BK_Plane& region, BK_Plane* fine, BK_Plane* coarse,
                            SkinScores* out);
+// `counted` (may be null) gets the lines that count, as JudgedSkin has them.
 Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face, const FacePoints& points, int64_t roll,
-                  int64_t* out);
-Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out);
+                  int64_t* out, BK_Plane* counted);
+// `bands` (may be null) gets the outline of the band under each eye.
+Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out,
+                               MemBlock<BK_Point>* bands);
 // How many coarse marks forehead, nose, both cheeks and chin have: 0 (none) to 4. `labels` is 255 in the face.
 void GradeRegions(const FacePoints& points, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]);
 

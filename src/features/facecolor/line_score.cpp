@@ -18,10 +18,13 @@ int64_t SideOf(Spot u, Spot v, Spot at) {
   return int64_t{v.x - u.x} * (u.y - at.y) + int64_t{at.x - u.x} * (v.y - u.y);
 }
 
+enum CountedLine : uint8_t { kForeheadLine = 1, kLineBetween, kSmileLine };
+
 // Tells lines of the forehead, of the eyes and of a smile by where they lie and how they lean.
 class LineFinder {
  public:
-  LineFinder(const FacePoints& p, int64_t roll) : roll_(roll) {
+  // Paints the lines that count into `counted`, which may be null.
+  LineFinder(const FacePoints& p, int64_t roll, BK_Plane* counted) : roll_(roll), counted_(counted) {
     brow_[0] = p[kBrow1Outer];
     brow_[1] = p[kBrow2Outer];
     const auto below = [](Spot lid, Spot from, Spot to) {
@@ -49,10 +52,10 @@ class LineFinder {
       const Spot centre = CentreOf(region);
       const auto [sine, cosine] = Slant(region, seed);
       if (SideOf(brow_[0], brow_[1], centre) >= 0) {
-        if (n <= 8 * limit && 2 * sine <= cosine) *above += n;
+        if (n <= 8 * limit && 2 * sine <= cosine) *above += Count(region, kForeheadLine);
       } else if (SideOf(under_eye_[0], under_eye_[1], centre) < 0 && SideOf(nose_[0], nose_[1], centre) <= 0 &&
                  SideOf(mouth_[0], mouth_[1], centre) >= 0 && n >= limit / 3) {
-        if (sine <= 6 * cosine && 2 * sine >= cosine) *below += n;
+        if (sine <= 6 * cosine && 2 * sine >= cosine) *below += Count(region, kSmileLine);
       }
     });
   }
@@ -72,12 +75,16 @@ class LineFinder {
       for (const BK_Point p : region) {
         above += int64_t{p.x - e1.x} * (e2.y - e1.y) - int64_t{e2.x - e1.x} * (p.y - e1.y) > 0;
       }
-      if (6 * n <= 10 * above) pixels += n;
+      if (6 * n <= 10 * above) pixels += Count(region, kLineBetween);
     });
     return pixels;
   }
 
  private:
+  int64_t Count(const Region& region, CountedLine kind) const {
+    if (counted_ != nullptr) region.Paint(kind, counted_);
+    return region.count;
+  }
   static Spot CentreOf(const Region& region) {
     const BK_Point centre = region.Centre();
     return {centre.x, centre.y};
@@ -102,6 +109,7 @@ class LineFinder {
   }
 
   int64_t roll_;
+  BK_Plane* counted_;
   Spot brow_[2], under_eye_[2], nose_[2], mouth_[2];
   Spot axis_;  // y upwards
 };
@@ -109,7 +117,7 @@ class LineFinder {
 }  // namespace
 
 Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face, const FacePoints& points, int64_t roll,
-                  int64_t* out) {
+                  int64_t* out, BK_Plane* counted) {
   const int64_t width = grey.width, height = grey.height;
   OwnedPlane skin(memory, width, height), contrast(memory, width, height), found(memory, width, height);
   OwnedPlane scratch(memory, width, height);
@@ -122,7 +130,7 @@ Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face,
   if (result == kOk) result = FaceColor_DetectMarks(memory, *contrast, MarkKind::kFaint, roll, found.get());
   if (result != kOk) return result;
 
-  const LineFinder finder(points, roll);
+  const LineFinder finder(points, roll, counted);
   int64_t above = 0, below = 0;
   marks::ClearWhereZero(*skin, found.get());
   finder.LineRegionsAboveBelow(&grower, found.get(), &above, &below);

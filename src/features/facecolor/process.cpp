@@ -31,7 +31,7 @@ Result PrepareMasks(FaceColorContext* context) {
       if (!context->rects) continue;
       corvane::PointsFromRect(context->rects[i], context->RollOf(i), &face);
     }
-    corvane::FadeNeck(context->memory, face, scale, image.width, image.height, context->skin_mask.get());
+    TRY(corvane::FadeNeck(context->memory, face, scale, image.width, image.height, context->skin_mask.get()));
   }
   for (OwnedPlane* mask : {&context->face_mask, &context->skin_mask}) {
     TRY(BK_SmoothMaskRect(context->memory, mask->get(), mask->get(), kSmoothingWindow));

@@ -1,5 +1,6 @@
 #include <cmath>
 #include <iterator>
+#include <utility>
 
 #include "corvane/eye_band.h"
 #include "features/facecolor/analysis.h"
@@ -38,7 +39,8 @@ int64_t FaceColor_DarknessIndex(const corvane::EyeBand& band) {
 
 }  // namespace
 
-Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out) {
+Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out,
+                               MemBlock<BK_Point>* bands) {
   constexpr corvane::EyeBandShape kShape = {0.15f, 0.5f, 0.7f};
   const auto at = [&](int landmark) { return points[In95(landmark)]; };
   const auto middle = [&](int a, int b) { return BK_Point{(at(a).x + at(b).x) / 2, (at(a).y + at(b).y) / 2}; };
@@ -48,11 +50,12 @@ Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const B
   for (int i = 0; i < 2; ++i) {
     const auto& eye = eyes[i];
     if (eye[0].x == eye[2].x && eye[0].y == eye[2].y) continue;
-    const MemBlock<BK_Point> outline = corvane::EyeBandOutline(memory, eye, image.width, image.height, i == 0, kShape);
+    MemBlock<BK_Point> outline = corvane::EyeBandOutline(memory, eye, image.width, image.height, i == 0, kShape);
     if (!outline) return kErrorNoMemory;
     corvane::EyeBand band;
     TRY(corvane::CutEyeBand(memory, image, outline, &band));
     if (band.mask && band.mask->width + band.mask->height >= 50) darkness += FaceColor_DarknessIndex(band);
+    if (bands != nullptr) bands[i] = std::move(outline);
   }
   struct Piece {
     int64_t from, score;
