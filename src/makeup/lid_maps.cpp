@@ -10,6 +10,8 @@
 namespace makeup {
 namespace {
 
+constexpr int32_t kFarthest = 1 << 28;  // pixels that no picture has
+
 struct Line {
   MkRect shape;       // the template
   MkPoint points[3];  // in it: the ends, and a point between them
@@ -33,46 +35,51 @@ Bend Compare(const Parabola& lid, MkPoint middle) {
 }
 
 // Where the template may come to lie. A lid flatter than the template's line needs more room.
-MkRect Room(const Line& line, const Similarity& onto_face, MkPoint middle, MkPoint lid, int32_t step) {
-  MkRect rect = onto_face.Around(line.shape);
-  const auto x = std::max(SaturatingTruncate<int32_t>(middle.x - lid.x), 0);
-  const auto y = std::max(SaturatingTruncate<int32_t>(middle.y - lid.y), 0);
-  rect = {std::max(rect.left - x, 0), std::max(rect.top - y, 0), rect.right + x, rect.bottom + y};
-  return AlignInwards(rect, step);
+MkRect Room(const Line& line, const Similarity& onto_face, MkPoint off) {
+  MkPoint low = {INFINITY, INFINITY}, high = {-INFINITY, -INFINITY};
+  for (const int32_t x : {line.shape.left, line.shape.right})
+    for (const int32_t y : {line.shape.top, line.shape.bottom}) {
+      const MkPoint p = Rounded(onto_face.At({static_cast<float>(x), static_cast<float>(y)}));
+      low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+      high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+    }
+  const MkPoint more = {std::trunc(std::max(off.x, 0.0f)), std::trunc(std::max(off.y, 0.0f))};
+  low = low - more, high = high + more;
+  const auto whole = [](float at) { return std::clamp(SaturatingTruncate<int32_t>(at), -kFarthest, kFarthest); };
+  return {whole(low.x), whole(low.y), whole(high.x), whole(high.y)};
 }
 
 enum class Flip { kNever, kIfNeeded, kDone };  // a template that bends the other way is read upside down
 
 // `lid`: outer corner, a point on the lid, inner corner. `clockwise`: the way that lines turn outwards at the corner.
-Result BendAlong(TMemHandle memory, Line line, const MkPoint lid[3], bool clockwise, Flip flip, MkCoordMap* map) {
+Result BendAlong(TMemHandle memory, const MkImage& frame, Line line, const MkPoint lid[3], bool clockwise, Flip flip,
+                 MkCoordMap* map) {
   constexpr float kCorner = 1.0f / 3, kMostTurn = 0.78539816f;
   const bool flipped = flip == Flip::kDone;
-  const Similarity onto_face(line.points[0], line.points[2], lid[0], lid[2]),
-      back(lid[0], lid[2], line.points[0], line.points[2]);
-  if (!onto_face.known() || !back.known()) return kOk;
-  const MkPoint middle = onto_face.At(line.points[1]);
+  const MkPoint drawn[2] = {line.points[0], line.points[2]}, corners[2] = {lid[0], lid[2]};
+  const Similarity onto_face(corners, drawn), back(drawn, corners);
+  if (!onto_face.valid || !back.valid) return kOk;
+  const MkPoint middle = Rounded(onto_face.At(line.points[1]));
   Parabola face, shape;
-  if (face.Fit(memory, lid[0], lid[1], lid[2]) != kOk || shape.Fit(memory, lid[0], middle, lid[2]) != kOk) return kOk;
+  if (face.Fit(lid[0], lid[1], lid[2]) != kOk || shape.Fit(lid[0], middle, lid[2]) != kOk) return kOk;
   Bend bend = Compare(face, middle);
   if (flipped) {
     bend.stretch = std::fabs(bend.stretch);
   } else if (bend.stretch < 0 && flip == Flip::kIfNeeded) {
     const auto last = static_cast<float>(line.shape.top + line.shape.bottom - 1);
     for (MkPoint& point : line.points) point.y = last - point.y;
-    return BendAlong(memory, line, lid, clockwise, Flip::kDone, map);
+    return BendAlong(memory, frame, line, lid, clockwise, Flip::kDone, map);
   }
-  const int32_t step = flipped ? 2 : 4;
-  const MkRect room = Room(line, onto_face, middle, lid[1], step);
-  TRY(OpenMap(memory, room, map));
-  map->flipped = flipped;
-  if (!map->positions) return kOk;
-  float near = -1;
-  FillMap(map, step, false, [&](int32_t x, int32_t y, bool) {
+  const MkRect room = Room(line, onto_face, middle - lid[1]);
+  const MkRect seen = {std::max(room.left, 0), std::max(room.top, 0), std::min(room.right, frame.width),
+                       std::min(room.bottom, frame.height)};
+  float near = Parabola::kNowhere;
+  const auto exact = [&](int32_t x, int32_t y, bool) {
     const MkPoint p = {static_cast<float>(x), static_cast<float>(y)};
-    const float t = face.Nearest(p, &near);
-    if (t < 0) return kNowhere;
-    const MkPoint way = p - face.At(t), along = shape.Way(t);
-    MkPoint normal = {-along.y, along.x};
+    const float t = near = face.Nearest(p, near == Parabola::kNowhere ? nullptr : &near);
+    if (t == Parabola::kNowhere) return kNoSource;
+    const MkPoint way = p - face.At(t);
+    MkPoint normal = QuarterTurn(shape.Tangent(t));
     normal = normal / (Dot(normal, way) > 0 ? Length(normal) : -Length(normal));
     float distance = bend.stretch * Length(way);
     if (t <= kCorner) {
@@ -81,11 +88,13 @@ Result BendAlong(TMemHandle memory, Line line, const MkPoint lid[3], bool clockw
       normal = {normal.x * c - normal.y * s, normal.x * s + normal.y * c};
       distance *= bend.corner;
     }
-    const MkPoint at = shape.At(t) + distance * normal;
-    const auto column = SaturatingTruncate<int32_t>(at.x), row = SaturatingTruncate<int32_t>(at.y);
-    if (column < room.left || column >= room.right || row < room.top || row >= room.bottom) return kNowhere;
-    return Inside(line.shape, back.X(column, row), back.Y(column, row));
-  });
+    const MkPoint q = shape.At(t) + distance * normal, at = {std::trunc(q.x), std::trunc(q.y)};
+    if (!(at.x >= static_cast<float>(room.left) && at.x < static_cast<float>(room.right))) return kNoSource;
+    if (!(at.y >= static_cast<float>(room.top) && at.y < static_cast<float>(room.bottom))) return kNoSource;
+    return Inside(line.shape, back.At(at));
+  };
+  TRY(WalkGrid(memory, seen, flipped ? 2 : 4, LoneNeighbour::kDropped, exact, map));
+  map->flipped = flipped;
   return kOk;
 }
 
@@ -105,7 +114,7 @@ Result BendOnBothEyes(MakeupContext* context, const MkTemplate& shape, int32_t r
     if (eye == 1)
       for (MkPoint& point : own.points) point.x = static_cast<float>(line.shape.right - 1) - point.x;
     const Flip flip = lid == 1 ? Flip::kIfNeeded : Flip::kNever;
-    TRY(BendAlong(context->mem, own, corners[eye], eye == 0, flip, &maps[eye]));
+    TRY(BendAlong(context->mem, context->frame, own, corners[eye], eye == 0, flip, &maps[eye]));
     maps[eye].mirrored = eye == 1;
     return kOk;
   });

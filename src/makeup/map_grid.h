@@ -1,8 +1,9 @@
-// How maps from a face to a template are made: exactly at every few pixels, and evenly between. What they share: curves
-// through three points, the nearest place on one, and the similarity between two segments.
+// What maps that bend a template have in common: the way between a face and its template, the nearest point of a curve,
+// and the walk that works out a few positions exactly and takes means between them.
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "kit/fast_math.h"
 #include "makeup/context.h"
@@ -10,78 +11,119 @@
 
 namespace makeup {
 
-struct Position {
-  int32_t x, y;  // in the template, 16.16
-  bool known() const { return x >= 1; }
-};
-inline constexpr Position kNowhere = {-1, -1};
-
-inline float Length(MkPoint a) { return BK_FastSqrt(a.x * a.x + a.y * a.y); }
 inline float Dot(MkPoint a, MkPoint b) { return a.x * b.x + a.y * b.y; }
+inline float Length(MkPoint a) { return BK_FastSqrt(Dot(a, a)); }
+inline MkPoint QuarterTurn(MkPoint a) { return {-a.y, a.x}; }
+inline MkPoint Middle(MkPoint a, MkPoint b) { return (a + b) / 2; }
+inline MkPoint Rounded(MkPoint a) { return {std::trunc(a.x + 0.5f), std::trunc(a.y + 0.5f)}; }
 
-// Through three points, the first at 1/3 and the last at 2/3.
+// Turns, scales and moves one segment onto another.
+struct Similarity {
+  MkPoint from, to, turn;  // the turn's x is scale · cos, its y scale · sin
+  bool valid;              // false when the first segment is a single spot
+
+  Similarity(const MkPoint onto[2], const MkPoint segment[2]) : from(segment[0]), to(onto[0]), turn{}, valid(false) {
+    const MkPoint a = segment[1] - segment[0], b = onto[1] - onto[0];
+    const float square = Dot(a, a);
+    valid = square >= 1e-6f;
+    if (valid) turn = {Dot(a, b) / square, (a.x * b.y - a.y * b.x) / square};
+  }
+  MkPoint At(MkPoint p) const {
+    const MkPoint d = p - from;
+    return to + MkPoint{turn.x * d.x - turn.y * d.y, turn.y * d.x + turn.x * d.y};
+  }
+};
+
+// A parabola through three points of a face, from t = 1/3 at the first to 2/3 at the last.
 class Parabola {
  public:
-  // kErrorBadPoints for points that have no curve.
-  Result Fit(TMemHandle memory, MkPoint a, MkPoint b, MkPoint c) {
+  static constexpr float kNowhere = -1;
+
+  Result Fit(MkPoint a, MkPoint b, MkPoint c) {
     const MkPoint points[3] = {a, b, c};
-    return MK_BuildParabolaCurve3(memory, points, nullptr, c_);
+    float k[6];
+    TRY(MK_BuildParabolaCurve3(nullptr, points, nullptr, k));
+    for (int i = 0; i < 3; ++i) k_[i] = {k[i], k[i + 3]};
+    return kOk;
   }
-  MkPoint At(float t) const { return {(c_[2] * t + c_[1]) * t + c_[0], (c_[5] * t + c_[4]) * t + c_[3]}; }
-  MkPoint Way(float t) const { return {c_[1] + 2 * c_[2] * t, c_[4] + 2 * c_[5] * t}; }
-  // The parameter of the point nearest to `p`, or -1 where the curve has ended. `near` is that of a place beside it, or
-  // below 0; it becomes this one's.
-  float Nearest(MkPoint p, float* near) const;
+  MkPoint At(float t) const { return k_[0] + t * k_[1] + t * t * k_[2]; }
+  MkPoint Tangent(float t) const { return k_[1] + 2 * t * k_[2]; }
+  // The parameter of the point closest to p, or kNowhere beyond the curve's ends. `start` is the answer for a
+  // neighbour of p; null: there is none.
+  float Nearest(MkPoint p, const float* start) const {
+    const MkPoint way = k_[0] - p;
+    const float a = 2 * Dot(k_[2], k_[2]), b = 3 * Dot(k_[1], k_[2]);
+    const float c = Dot(k_[1], k_[1]) + 2 * Dot(way, k_[2]), d = Dot(way, k_[1]);
+    float roots[3];
+    const int count =
+        start ? MK_SolveCubicNewton(a, b, c, d, std::max(*start, 0.0f), roots) : MK_SolveCubic(a, b, c, d, roots);
+    float best = kNowhere, least = INFINITY;
+    for (int i = 0; i < count; ++i) {
+      const float t = std::clamp(roots[i], 0.0f, 1.0f);
+      const MkPoint off = At(t) - p;
+      if (Dot(off, off) < least) least = Dot(off, off), best = t;
+    }
+    return best >= 1e-6f && best <= 0.999999f ? best : kNowhere;
+  }
 
  private:
-  float c_[6] = {};
+  MkPoint k_[3];
 };
 
-// Turns, scales and moves: the segment from[0], from[1] onto to[0], to[1].
-class Similarity {
- public:
-  Similarity(MkPoint from0, MkPoint from1, MkPoint to0, MkPoint to1);
-  bool known() const { return known_; }  // false when the first segment is a point
-  MkPoint At(MkPoint p) const;           // on whole pixels
-  MkRect Around(const MkRect& rect) const;
-  // Of a whole pixel, in 16.16.
-  int64_t X(int64_t x, int64_t y) const { return a16_ * x + b16_ * y + x16_; }
-  int64_t Y(int64_t x, int64_t y) const { return a16_ * y - b16_ * x + y16_; }
+// What becomes of the places between a position and one that has no source.
+enum class LoneNeighbour { kDropped, kCopied };
 
- private:
-  bool known_;
-  float a_ = 0, b_ = 0, x_ = 0, y_ = 0;
-  int64_t a16_ = 0, b16_ = 0, x16_ = 0, y16_ = 0;
+struct Position {
+  int32_t x, y;  // 16.16
 };
+inline constexpr Position kNoSource = {-1, -1};
 
-// A template in its own pixels: is there a whole cell of four pixels at this place?
-inline Position Inside(const MkRect& shape, int64_t x, int64_t y) {
-  const bool inside =
-      x >> 16 >= shape.left && x >> 16 < shape.right - 1 && y >> 16 >= shape.top && y >> 16 < shape.bottom - 1;
-  return inside ? Position{static_cast<int32_t>(x), static_cast<int32_t>(y)} : kNowhere;
+// A place in the template, unless it lies beyond the last whole cell of four pixels.
+inline Position Inside(const MkRect& shape, MkPoint at) {
+  const Position p = {SaturatingTruncate<int32_t>(65536 * at.x), SaturatingTruncate<int32_t>(65536 * at.y)};
+  const int32_t column = p.x >> 16, row = p.y >> 16;
+  const bool inside = column >= shape.left && column < shape.right - 1 && row >= shape.top && row < shape.bottom - 1;
+  return inside ? p : kNoSource;
 }
 
-// Left and top go up, right and bottom down, to multiples of `step`.
-MkRect AlignInwards(const MkRect& rect, int32_t step);
+inline Position Between(Position a, Position b, LoneNeighbour lone) {
+  if (a.x >= 1 && b.x >= 1)
+    return {static_cast<int32_t>((int64_t{a.x} + b.x) >> 1), static_cast<int32_t>((int64_t{a.y} + b.y) >> 1)};
+  if (lone == LoneNeighbour::kDropped) return kNoSource;
+  return a.x >= 1 ? a : b.x >= 1 ? b : kNoSource;
+}
 
-// An empty map over the rectangle, all nowhere. kErrorNoMemory also for one larger than any picture.
-Result OpenMap(TMemHandle memory, const MkRect& rect, MkCoordMap* map);
-
-// Every `step`-th pixel gets the position that `exact` finds for it, called row by row with (x, y, first in its row);
-// the others lie evenly between two of these. A neighbour that leads nowhere takes them along, unless `keep_lone`.
-void Interpolate(MkCoordMap* map, int32_t step, bool keep_lone);
+// Makes a map over `rect`, whose sides become multiples of `step` (a power of two). `exact(x, y, first)` gives the
+// positions at every step-th pixel; `first` begins a row. What lies behind the last of them keeps position 0.
 template <typename Exact>
-void FillMap(MkCoordMap* map, int32_t step, bool keep_lone, Exact exact) {
-  const MkRect& rect = map->rect;
-  const int64_t width = kit::Width(rect);
-  for (int32_t y = rect.top; y < rect.bottom; y += step)
-    for (int32_t x = rect.left; x < rect.right; x += step) {
-      const Position at = exact(x, y, x == rect.left);
-      int32_t* const entry = map->positions.get() + 2 * ((y - rect.top) * width + x - rect.left);
-      entry[0] = at.x;
-      entry[1] = at.y;
-    }
-  Interpolate(map, step, keep_lone);
+Result WalkGrid(TMemHandle memory, MkRect rect, int32_t step, LoneNeighbour lone, Exact exact, MkCoordMap* map) {
+  *map = {};
+  rect = {(rect.left + step - 1) & -step, (rect.top + step - 1) & -step, rect.right & -step, rect.bottom & -step};
+  map->rect = rect;
+  if (rect.left >= rect.right || rect.top >= rect.bottom) return kOk;
+  const int64_t width = kit::Width(rect), height = kit::Height(rect);
+  map->positions = MemBlock<int32_t>::Zeroed(memory, 2 * width * height);
+  if (!map->positions) {
+    *map = {};
+    return kErrorNoMemory;
+  }
+  int32_t* const at = map->positions.get();
+  const auto read = [at](int64_t i) { return Position{at[2 * i], at[2 * i + 1]}; };
+  const auto write = [at](int64_t i, Position p) { at[2 * i] = p.x, at[2 * i + 1] = p.y; };
+  for (int64_t y = 0; y < height; y += step)
+    for (int64_t x = 0; x < width; x += step)
+      write(y * width + x, exact(rect.left + static_cast<int32_t>(x), rect.top + static_cast<int32_t>(y), x == 0));
+  // Each round halves the grid, first along the rows and then down the columns.
+  for (int64_t grid = step; grid > 1; grid /= 2) {
+    const int64_t half = grid / 2, last_column = width - step, last_row = height - step;
+    for (int64_t y = 0; y <= last_row; y += grid)
+      for (int64_t x = 0, i = y * width; x < last_column; x += grid, i += grid)
+        write(i + half, Between(read(i), read(i + grid), lone));
+    for (int64_t y = 0; y < last_row; y += grid)
+      for (int64_t x = 0, i = y * width; x <= last_column; x += half, i += half)
+        write(i + half * width, Between(read(i), read(i + grid * width), lone));
+  }
+  return kOk;
 }
 
 }  // namespace makeup

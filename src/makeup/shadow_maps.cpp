@@ -1,4 +1,132 @@
-// Not there yet.
+// Maps for eye shadow: a template that lies between the two lids bends along both. A place on the face is looked up by
+// its distance from the nearest points of the lids' curves, at the same points of the template's own.
+#include "makeup/map_grid.h"
 #include "makeup/templates.h"
 
-Result MK_PrepareEyeShadowMaps(MakeupContext*, int, const MkTemplate*, const MkImage*) { return kErrorNotThere; }
+namespace {
+
+using namespace makeup;
+
+struct Eye {
+  MkPoint shape[4];  // the template's points: corner, upper lid, corner, lower lid
+  MkPoint face[4];
+  MkPoint lower;  // the lower lid's middle, as it is on the face
+  bool first;
+};
+
+// One lid and the line that it is in the template, where that lies on the face.
+struct Lid {
+  Parabola face, drawn;
+  float t = Parabola::kNowhere;
+
+  // Where on the placed template the pixel p reads, to the lid's side. False beyond the lid's ends.
+  bool Find(MkPoint p, bool row_start, bool first_eye, MkPoint* out) {
+    t = face.Nearest(p, row_start ? nullptr : &t);
+    if (t == Parabola::kNowhere) return false;
+    const MkPoint way = p - face.At(t);
+    MkPoint normal = QuarterTurn(drawn.Tangent(t));
+    if (Dot(normal, way) <= 0) normal = -1 * normal;
+    const float length = BK_FastSqrt(Dot(normal, normal));
+    if (length > 0) normal = normal / length;
+    if (t <= 1.0f / 3) {  // the outer end fans out
+      const float c = BK_FastCos((1.0f / 3 - t) * 0.7853982f);
+      const float s = BK_FastSqrt(1 - c * c) * (first_eye ? 1.0f : -1.0f);
+      normal = {normal.x * c - normal.y * s, normal.x * s + normal.y * c};
+    }
+    *out = drawn.At(t) + BK_FastSqrt(Dot(way, way)) * normal;
+    return true;
+  }
+};
+
+// How much the upper lid counts for p; the lower one has the rest.
+float UpperShare(MkPoint p, const Lid& upper, const Lid& lower, MkPoint up) {
+  const MkPoint from_upper = p - upper.face.At(upper.t), from_lower = p - lower.face.At(lower.t);
+  if (Dot(from_lower, up) >= 0) return 1;
+  const float side = Dot(from_upper, up);
+  if (side < 0) return 0;
+  const float near = Dot(from_upper, from_upper), far = Dot(from_lower, from_lower);
+  return side > 0 ? near / (near + far) : 1;
+}
+
+// The template's place on the face, larger where the lid lies further out than the template's.
+MkRect PlaceOf(const MkRect& shape, const Similarity& onto_face, MkPoint off, const MkImage& frame) {
+  MkPoint low = {INFINITY, INFINITY}, high = {-INFINITY, -INFINITY};
+  for (const int32_t x : {shape.left, shape.right})
+    for (const int32_t y : {shape.top, shape.bottom}) {
+      const MkPoint p = Rounded(onto_face.At({static_cast<float>(x), static_cast<float>(y)}));
+      low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+      high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+    }
+  const MkPoint more = {std::trunc(std::max(off.x, 0.0f)), std::trunc(std::max(off.y, 0.0f))};
+  low = low - more, high = high + more;
+  const auto within = [](float at, int32_t side) { return std::clamp(SaturatingTruncate<int32_t>(at), 0, side); };
+  return {within(low.x, frame.width), within(low.y, frame.height), within(high.x, frame.width),
+          within(high.y, frame.height)};
+}
+
+Result BuildMap(TMemHandle memory, const Eye& eye, const MkRect& shape, const MkImage& frame, int32_t step,
+                MkCoordMap* map) {
+  *map = {};
+  const MkPoint drawn[2] = {eye.shape[0], eye.shape[2]}, corners[2] = {eye.face[0], eye.face[2]};
+  const Similarity onto_face(corners, drawn), back(drawn, corners);
+  if (!onto_face.valid || !back.valid) return kOk;
+  const MkPoint upper_drawn = Rounded(onto_face.At(eye.shape[1])), lower_drawn = Rounded(onto_face.At(eye.shape[3]));
+  Lid upper, lower;
+  // Without a curve the eye gets no makeup.
+  if (upper.face.Fit(corners[0], eye.face[1], corners[1]) != kOk) return kOk;
+  if (upper.drawn.Fit(corners[0], upper_drawn, corners[1]) != kOk) return kOk;
+  if (lower.face.Fit(corners[0], eye.lower, corners[1]) != kOk) return kOk;
+  if (lower.drawn.Fit(corners[0], lower_drawn, corners[1]) != kOk) return kOk;
+
+  const auto exact = [&](int32_t x, int32_t y, bool row_start) {
+    const MkPoint p = {static_cast<float>(x), static_cast<float>(y)};
+    MkPoint above, below;
+    const bool at_upper = upper.Find(p, row_start, eye.first, &above);
+    const bool at_lower = lower.Find(p, row_start, eye.first, &below);
+    if (!at_upper || !at_lower) return kNoSource;
+    const float share = UpperShare(p, upper, lower, eye.face[1] - eye.face[3]);
+    const auto read = [&](MkPoint q) { return back.At({std::trunc(q.x), std::trunc(q.y)}); };
+    return Inside(shape, share * read(above) + (1 - share) * read(below));
+  };
+  return WalkGrid(memory, PlaceOf(shape, onto_face, upper_drawn - eye.face[1], frame), step, LoneNeighbour::kCopied,
+                  exact, map);
+}
+
+// The eye as the template knows it: an arch as high as every template's, whatever the lids do.
+Eye EyeOf(const MkPoint quad[4], const MkPoint shape[4], bool first) {
+  const MkPoint middle = Middle(quad[0], quad[2]), up = QuarterTurn(quad[0] - quad[2]);
+  Eye eye = {{}, {quad[0], middle + up / 4, quad[2], middle - up / 5}, quad[3], first};
+  std::copy_n(shape, 4, eye.shape);
+  if (!first) std::swap(eye.face[0], eye.face[2]);  // from the outer corner, like the template
+  return eye;
+}
+
+// Large faces take a coarser grid.
+int32_t StepFor(const MakeupContext& context) {
+  const MkPoint across = context.faceContour[8] - context.faceContour[0];
+  const MkPoint down = context.faceContour[4] - context.foreheadPoints[1];
+  return BK_FastSqrt(Dot(down, down)) < 600 || BK_FastSqrt(Dot(across, across)) < 375 ? 4 : 8;
+}
+
+}  // namespace
+
+Result MK_PrepareEyeShadowMaps(MakeupContext* context, int kind, const MkTemplate* shape, const MkImage* frame) {
+  if (context == nullptr || shape == nullptr || frame == nullptr) return kErrorInvalidArgument;
+  if (kind != 0) return kErrorNotThere;
+  auto& maps = context->templateMaps;
+  if (maps.shadowDone) return kOk;
+  if (shape->point_count != 4) return kErrorBadPoint;
+  const MkRect rect = {0, 0, shape->image.width, shape->image.height};
+  MkPoint points[2][4];
+  for (int i = 0; i < 4; ++i) {
+    const auto x = static_cast<float>(shape->points[i][0]), y = static_cast<float>(shape->points[i][1]);
+    points[0][i] = {x, y};
+    points[1][i] = {static_cast<float>(rect.right - 1) - x, y};
+  }
+  TRY(kit::RunEach(context->pool, 2, [&](int64_t i) {
+    return BuildMap(context->mem, EyeOf(context->eyeQuads[i], points[i], i == 0), rect, *frame, StepFor(*context),
+                    &maps.shadow[i]);
+  }));
+  maps.shadowDone = true;
+  return kOk;
+}

@@ -1,0 +1,337 @@
+// Blush and eye shadow: templates on cheeks and lids.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <functional>
+
+#include "data/embedded.h"
+#include "features/makeup/layers.h"
+#include "makeup/blend.h"
+#include "makeup/map_grid.h"
+#include "makeup/templates.h"
+#include "tests/makeup/stage.h"
+#include "tests/skinmask/portrait.h"
+#include "tools/common/drawn_face.h"
+#include "tools/common/drawn_makeup.h"
+
+namespace {
+
+using Material = ConfigWriter::Material;
+
+// A drawn template as the engine hands it over.
+struct Shape {
+  explicit Shape(Material drawn) : material(std::move(drawn)) {
+    shape.image.format = material.format;
+    shape.image.width = material.width, shape.image.height = material.height;
+    for (size_t i = 0; i < material.planes.size(); ++i) {
+      shape.image.plane[i] = material.planes[i].data();
+      shape.image.pitch[i] = static_cast<int32_t>(material.planes[i].size()) / material.height;
+    }
+    shape.points = reinterpret_cast<const int32_t(*)[2]>(material.points.data());
+    shape.point_count = static_cast<int64_t>(material.points.size()) / 2;
+  }
+  Shape(const Shape&) = delete;
+
+  Material material;
+  MakeupTemplate shape = {};
+};
+
+void LoadPack(MakeupContext* context) {
+  const EmbeddedBytes pack = EmbeddedFile("templates/makeup_pack.bin");
+  ASSERT_EQ(MK_LoadMaterialPack(context, pack.data, static_cast<int64_t>(pack.size)), kOk);
+}
+Result DrawBlush(MakeupStage& stage, const Shape& shape, int64_t level) {
+  constexpr uint32_t kColour = 0x7080E0;
+  TRY(Blush_SetColors(stage.context, &kColour, 1));
+  TRY(Blush_SetLevel(stage.context, level));
+  TRY(Blush_SetTemplate(stage.context, &shape.shape));
+  return Blush_Process(stage.context, &stage.image);
+}
+// `count` colours; the highlight and the shimmer are off, as in the engine.
+Result DrawShadow(MakeupStage& stage, const Shape& shape, int64_t level, int64_t count = 1) {
+  constexpr uint32_t kColours[] = {0x5C70A0, 0x323A5A, 0xC0D8F0};
+  constexpr int64_t kNone[4] = {};
+  TRY(EyeShadow_SetLevels2(stage.context, kNone, 4));
+  TRY(EyeShadow_SetLevel3(stage.context, 0));
+  TRY(EyeShadow_SetColors(stage.context, kColours, count));
+  TRY(EyeShadow_SetLevel(stage.context, level));
+  TRY(EyeShadow_SetTemplate(stage.context, &shape.shape));
+  return EyeShadow_Process(stage.context, &stage.image);
+}
+
+struct Face {
+  explicit Face(double x = -128, double y = -50, double scale = 1.5) : picture(512, 512) {
+    picture.AddFace(x, y, scale);
+  }
+  MakeupStage On(uint32_t format = BK_FMT_NV21) const {
+    return MakeupStage(picture.bgr, 512, 512, picture.points[0], format);
+  }
+  DrawnPicture picture;
+};
+bool Equal(const MakeupStage& a, const MakeupStage& b) {
+  for (int y = 0; y < 512; ++y)
+    for (int x = 0; x < 512; ++x)
+      if (a.Yuv(x, y) != b.Yuv(x, y)) return false;
+  return true;
+}
+
+TEST(Templates, KeepTheirBytesOnTheirOwnPoints) {
+  const Shape blush(drawn_makeup::Blush());
+  MkTemplate shape;
+  ASSERT_EQ(MK_SetTemplate(&shape, &blush.shape), kOk);
+  const MkMask plane = makeup::LayerOf(shape, 0);
+  const MkPoint points[3] = {makeup::PointOf(shape, 0), makeup::PointOf(shape, 1), makeup::PointOf(shape, 2)};
+  OwnedMask out;
+  ASSERT_EQ(MK_BuildTemplateMask(nullptr, &plane, points, points, &out, 0, 0, 0), kOk);
+  ASSERT_TRUE(out);
+  for (int y = 0; y < plane.rect.bottom - 1; ++y)
+    for (int x = 0; x < plane.rect.right - 1; ++x)
+      ASSERT_NEAR(out->data[y * out->pitch + x], plane.data[y * plane.pitch + x], 1) << x << ", " << y;
+}
+
+TEST(Templates, MapsTakeMeansBetweenExactPositions) {
+  const struct {
+    MkRect asked;
+    int step;
+    MkRect made;
+  } cases[] = {{{5, 6, 27, 30}, 4, {8, 8, 24, 28}}, {{3, 5, 64, 40}, 8, {8, 8, 64, 40}}, {{1, 1, 3, 9}, 4, {4, 4, 0, 8}}};
+  for (const auto& row : cases)
+    for (const bool copied : {false, true}) {
+      SCOPED_TRACE(testing::Message() << row.asked.left << ", " << copied);
+      MkCoordMap map;
+      // Nothing is known from column 16 on.
+      const auto exact = [](int32_t x, int32_t y, bool) {
+        return x < 16 ? makeup::Position{x << 16, y << 16} : makeup::kNoSource;
+      };
+      const auto lone = copied ? makeup::LoneNeighbour::kCopied : makeup::LoneNeighbour::kDropped;
+      ASSERT_EQ(makeup::WalkGrid(nullptr, row.asked, row.step, lone, exact, &map), kOk);
+      EXPECT_EQ(std::memcmp(&map.rect, &row.made, sizeof map.rect), 0);
+      if (!map.positions) continue;
+      const int last = 16 - row.step;  // the last known column
+      for (int y = 8; y <= row.made.bottom - row.step; ++y)
+        for (int x = 8; x < 16; ++x) {
+          const int32_t* at = &map.positions[2 * ((y - 8) * kit::Width(map.rect) + x - 8)];
+          const int column = x <= last ? x : copied ? last : -1;
+          ASSERT_EQ(at[0], column < 0 ? -1 : column << 16) << x << ", " << y;
+          ASSERT_EQ(at[1], column < 0 ? -1 : y << 16) << x << ", " << y;
+        }
+    }
+}
+
+// On lids of the template's own shape nothing bends, and the second eye reads the mirror image. Maps round down to whole
+// pixels, which puts each coordinate off by up to one.
+TEST(EyeShadow, LiesOnTheLidsAsDrawn) {
+  constexpr float kLeft = 40, kTop = 60, kMirror = 1200;
+  const Shape drawn(drawn_makeup::EyeShadow());
+  OwnedMakeup makeup;
+  MakeupContext* const context = makeup.get();
+  MkTemplate shape;
+  ASSERT_EQ(MK_SetTemplate(&shape, &drawn.shape), kOk);
+  for (int i = 0; i < 4; ++i) {
+    const MkPoint p = makeup::PointOf(shape, i) + MkPoint{kLeft, kTop};
+    context->eyeQuads[0][i] = p;
+    context->eyeQuads[1][i == 0 ? 2 : i == 2 ? 0 : i] = {kMirror - p.x, p.y};  // from the inner corner
+  }
+  MkImage frame = {};
+  frame.width = 1300, frame.height = 600;
+  ASSERT_EQ(MK_PrepareEyeShadowMaps(context, 0, &shape, &frame), kOk);
+  for (int eye = 0; eye < 2; ++eye) {
+    const MkCoordMap& map = context->templateMaps.shadow[eye];
+    ASSERT_TRUE(map.positions);
+    double off_x = 0, off_y = 0;
+    int count = 0;
+    for (int y = 150; y < 258; ++y)
+      for (int x = 130; x < 370; ++x, ++count) {
+        const double column = eye == 0 ? x + kLeft : kMirror - kLeft - x;
+        const int64_t i = static_cast<int64_t>(y + kTop - map.rect.top) * kit::Width(map.rect) +
+                          static_cast<int64_t>(column) - map.rect.left;
+        const double u = map.positions[2 * i] / 65536.0, v = map.positions[2 * i + 1] / 65536.0;
+        off_x += std::abs((eye == 0 ? u : 479 - u) - x);
+        off_y += std::abs(v - y);
+      }
+    EXPECT_LT(off_x / count, 0.5) << eye;
+    EXPECT_LT(off_y / count, 0.5) << eye;
+  }
+  // An eye on a single spot gets nothing, the other one keeps its map.
+  context->templateMaps = {};
+  std::fill_n(context->eyeQuads[1], 4, MkPoint{300, 300});
+  ASSERT_EQ(MK_PrepareEyeShadowMaps(context, 0, &shape, &frame), kOk);
+  EXPECT_TRUE(context->templateMaps.shadow[0].positions);
+  EXPECT_FALSE(context->templateMaps.shadow[1].positions);
+}
+
+TEST(Blush, IsSoftUpToTheMiddleAndSteepAbove) {
+  Material full = drawn_makeup::Blush();
+  std::fill(full.planes[0].begin(), full.planes[0].end(), uint8_t{255});
+  const Shape shape(full);
+  const Face face;
+  const int64_t strengths[][2] = {{25, 32}, {50, 64}, {51, 67}, {75, 160}, {100, 256}};
+  for (const auto& [level, strength] : strengths) {
+    MakeupStage stage = face.On(), expected = face.On();
+    ASSERT_EQ(DrawBlush(stage, shape, level), kOk);
+    const MkPoint* cheek = stage.context->cheekPoints[0];
+    const int x = static_cast<int>((cheek[0].x + cheek[1].x + cheek[2].x) / 3);
+    const int y = static_cast<int>((cheek[0].y + cheek[1].y + cheek[2].y) / 3);
+    const MkRect around = {x - 4, y - 4, x + 4, y + 4};
+    OwnedMask mask(nullptr, &around);
+    std::fill_n(mask->data, mask->pitch * 8, uint8_t{255});
+    MkImage frame = MK_ToInternalImage(&expected.image);
+    MK_BlendColor(&frame, mask.get(), 0x7080E0, strength, MK_BLEND_MULTIPLY);
+    EXPECT_EQ(stage.Yuv(x, y), expected.Yuv(x, y)) << level;
+  }
+}
+
+TEST(BlushAndShadow, RefuseWhatTheyCannotDraw) {
+  const Face face;
+  const MakeupStage before = face.On();
+  Material two_points = drawn_makeup::Blush(), packed = two_points, planes = drawn_makeup::EyeShadow();
+  two_points.points.resize(4);
+  packed.format = 51;
+  packed.planes[0].resize(3 * packed.planes[0].size());
+  planes.points.resize(6);
+  const Shape blush(drawn_makeup::Blush()), short_blush(two_points), colours(packed), three(planes), none({});
+  const int64_t levels[5] = {50, 50, 50, 50, 50};
+  const struct {
+    const char* name;
+    int code;
+    std::function<Result(MakeupStage&)> draw;
+  } cases[] = {
+      {"blush without a template", -1506, [&](MakeupStage& s) { return DrawBlush(s, none, 50); }},
+      {"blush with two points", -1202, [&](MakeupStage& s) { return DrawBlush(s, short_blush, 50); }},
+      {"one colour for three planes", -1507, [&](MakeupStage& s) { return DrawBlush(s, three, 50); }},
+      {"packed blush", -1502, [&](MakeupStage& s) { return DrawBlush(s, colours, 50); }},
+      {"five levels", -1507, [&](MakeupStage& s) { return Blush_SetLevels(s.context, levels, 5); }},
+      {"shadow without a template", -1506, [&](MakeupStage& s) { return DrawShadow(s, none, 50); }},
+      {"packed shadow", -1501, [&](MakeupStage& s) { return DrawShadow(s, colours, 50); }},
+      {"five shadow levels", -1507, [&](MakeupStage& s) { return EyeShadow_SetLevels(s.context, levels, 5); }},
+  };
+  for (const auto& row : cases) {
+    MakeupStage stage = face.On();
+    LoadPack(stage.context);
+    EXPECT_EQ(row.draw(stage), row.code) << row.name;
+    EXPECT_TRUE(Equal(stage, before)) << row.name;
+  }
+}
+
+// Planes without a colour stay out, and three points do as well as four.
+TEST(EyeShadow, DrawsOnlyPlanesWithAColour) {
+  const Face face;
+  Material first = drawn_makeup::EyeShadow();
+  first.format = 17;
+  first.planes.resize(1);
+  const Shape all(drawn_makeup::EyeShadow()), lone(first);
+  MakeupStage a = face.On(), b = face.On();
+  LoadPack(a.context);
+  LoadPack(b.context);
+  ASSERT_EQ(DrawShadow(a, all, 80), kOk);
+  ASSERT_EQ(DrawShadow(b, lone, 80), kOk);
+  EXPECT_TRUE(Equal(a, b));
+  EXPECT_FALSE(Equal(a, face.On()));
+}
+
+// Faces across every edge of the frame, far away and outside.
+TEST(BlushAndShadow, StayInTheFrame) {
+  const Shape blush(drawn_makeup::Blush()), shadow(drawn_makeup::EyeShadow());
+  const double places[][3] = {{-330, 0, 1.5}, {200, 0, 1.5}, {0, -260, 1.5}, {0, 330, 1.5}, {100, 100, 0.05}};
+  for (const auto& [x, y, scale] : places)
+    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV}) {
+      SCOPED_TRACE(testing::Message() << x << ", " << y << ", " << format);
+      MakeupStage stage = Face(x, y, scale).On(format);
+      LoadPack(stage.context);
+      EXPECT_EQ(DrawBlush(stage, blush, 100), kOk);
+      EXPECT_EQ(DrawShadow(stage, shadow, 100, 3), kOk);
+    }
+}
+
+TEST(BlushAndShadow, SurviveEveryFailedAllocation) {
+  const Face face;
+  const Shape blush(drawn_makeup::Blush()), shadow(drawn_makeup::EyeShadow());
+  const auto draw = [&](MakeupStage& stage) -> Result {
+    TRY(DrawBlush(stage, blush, 50));
+    return DrawShadow(stage, shadow, 50, 3);
+  };
+  const int64_t live = platform::LiveHeapBlocks();
+  for (int64_t n = 1;; ++n) {
+    ASSERT_LT(n, 1000);
+    bool failed;
+    {
+      MakeupStage stage = face.On();
+      LoadPack(stage.context);
+      platform::FailAllocation(n);
+      const Result result = draw(stage);
+      failed = platform::FailAllocation(0) == 0;
+      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
+    }
+    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
+    if (!failed) break;
+  }
+}
+
+#ifdef BELVISTA_PHOTOS
+
+// Places and colours that people judged good, within 5 %.
+TEST(BlushAndShadow, LookRightOnThePortrait) {
+  constexpr int kScale = 4;
+  const FacePhoto small = Portrait();
+  const Picture photo = Enlarge(small.picture, kScale);
+  FacePoints points = small.points;
+  for (auto& point : points)
+    for (float& at : point) at = kScale * (at + 0.5f) - 0.5f;
+  const Shape blush(drawn_makeup::Blush()), shadow(drawn_makeup::EyeShadow());
+  const struct {
+    const char* name;
+    int count[2];
+    MkRect box;
+    int before[3], after[3];
+  } cases[] = {{"shadow", {863, 890}, {777, 379, 851, 409}, {140, 110, 86}, {124, 89, 67}},
+               {"blush", {1552, 1617}, {756, 472, 805, 513}, {242, 211, 194}, {236, 185, 168}}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.name);
+    const bool is_blush = row.box.top > 450;
+    const MakeupStage before(photo.bgr, photo.width, photo.height, points);
+    MakeupStage stage(photo.bgr, photo.width, photo.height, points);
+    LoadPack(stage.context);
+    ASSERT_EQ(is_blush ? DrawBlush(stage, blush, 60) : DrawShadow(stage, shadow, 60), kOk);
+    MakeupContext* const context = stage.context;
+    const MkTemplate& shape = is_blush ? context->blush.shape : context->eyeShadow.shape;
+    const MkMask plane = makeup::LayerOf(shape, 0);
+    for (int side = 0; side < 2; ++side) {
+      OwnedMask mirrored(nullptr, &plane.rect), mask;
+      for (int64_t y = 0; y < plane.rect.bottom; ++y)
+        std::reverse_copy(plane.data + y * plane.pitch, plane.data + y * plane.pitch + plane.rect.right,
+                          mirrored->data + y * mirrored->pitch);
+      const MkPoint key[3] = {makeup::PointOf(shape, 0), makeup::PointOf(shape, 1), makeup::PointOf(shape, 2)};
+      if (is_blush)
+        ASSERT_EQ(MK_BuildTemplateMask(nullptr, &plane, key, context->cheekPoints[side], &mask, 0, 0, 0), kOk);
+      else
+        ASSERT_EQ(MK_MergeMask(nullptr, side == 0 ? &plane : mirrored.get(), &context->templateMaps.shadow[side],
+                               kMergeNearest, 0, &mask),
+                  kOk);
+      makeup::CutOut(*context->eyeMasks[side], &*mask);
+      int count = 0;
+      double a[3] = {}, b[3] = {};
+      MkRect box = {INT32_MAX, INT32_MAX, 0, 0};
+      for (int y = mask->rect.top; y < mask->rect.bottom; ++y)
+        for (int x = mask->rect.left; x < mask->rect.right; ++x) {
+          if (mask->data[(y - mask->rect.top) * mask->pitch + x - mask->rect.left] <= 127) continue;
+          ++count;
+          box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x), std::max(box.bottom, y)};
+          for (size_t c = 0; c < 3; ++c) a[c] += before.Rgb(x, y)[c], b[c] += stage.Rgb(x, y)[c];
+        }
+      EXPECT_NEAR(count, row.count[side], 0.05 * row.count[side]) << side;
+      if (side == 1) continue;
+      const int32_t found[] = {box.left, box.top, box.right, box.bottom};
+      const int32_t expected[] = {row.box.left, row.box.top, row.box.right, row.box.bottom};
+      for (int i = 0; i < 4; ++i) EXPECT_NEAR(found[i], expected[i], 2) << i;
+      for (int c = 0; c < 3; ++c) {
+        EXPECT_NEAR(a[c] / count, row.before[c], 0.05 * row.before[c]) << c;
+        EXPECT_NEAR(b[c] / count, row.after[c], 0.05 * row.after[c]) << c;
+      }
+    }
+  }
+}
+
+#endif
+
+}  // namespace
