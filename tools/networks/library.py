@@ -126,6 +126,11 @@ QUARTER = {1: 0.0, 2: 3 * np.pi / 2, 3: np.pi / 2, 4: np.pi}
 def landmarks(rgb, found, refine=("iris",)):
     """226 points in picture pixels, face score. found: a row of detect()."""
     grey = to_grey(rgb) if rgb.ndim == 3 else rgb
+    return regress(grey, *placed(grey, found), refine)
+
+
+def placed(grey, found):
+    """Where the initial network puts the main one's crop: left, top, side, angle."""
     left, top, side = (int(v) for v in square(found))
     code = {1: 1, 2: 2, 3: 4, 4: 3}[found[5]]
     x, y, w = int(left - 0.15 * side), int(top - 0.15 * side), int(1.3 * side)
@@ -137,13 +142,19 @@ def landmarks(rgb, found, refine=("iris",)):
     low, high = p.min(0), p.max(0)
     size = int(1.25 * max(high - low))
     centre = (low + high) / 2
-    return regress(grey, int(centre[0] - size / 2), int(centre[1] - size / 2), size, angle, refine)
+    return int(centre[0] - size / 2), int(centre[1] - size / 2), size, angle
+
+
+def seen(grey, left, top, side, angle):
+    """The main network's crop, and its pixels to the picture's."""
+    to_frame = compose(np.array([[side / 256, 0, left], [0, side / 256, top]]), rotation(angle, 256))
+    return brighten(warp_grey(grey, to_frame, 256)), to_frame
 
 
 def regress(grey, left, top, side, angle, refine=("iris",)):
     """The main network on a square of the picture turned by angle, then the part networks."""
-    to_frame = compose(np.array([[side / 256, 0, left], [0, side / 256, top]]), rotation(angle, 256))
-    out = ravel.run(net("lt_main"), data=normal(brighten(warp_grey(grey, to_frame, 256))))
+    crop, to_frame = seen(grey, left, top, side, angle)
+    out = ravel.run(net("lt_main"), data=normal(crop))
     p = apply(to_frame, out["fc452"].reshape(226, 2) + 2 * SHAPES["main"])
     c = out["ip2_cls_2"][0]
     if "iris" in refine:

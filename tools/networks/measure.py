@@ -1,9 +1,10 @@
-"""How good the shipped files are, on people never seen in training. Prints one table; three minutes.
+"""How good the shipped files are, on people never seen in training. Prints one table; four minutes.
 
-usage: measure.py TOOL FACES SCENES [PACKAGES]
+usage: measure.py TOOL FACES SCENES [PACKAGES [PHOTOS]]
 TOOL is the built program tools/faces, FACES comes from gather.py, SCENES photos without faces. PACKAGES is the folder
 with the unpacked packages of other_faces.csv, each named as in its first column (only the part behind a slash): people of
-other photographers, who never train anything.
+other photographers, who never train anything. PHOTOS is the folder that skin_outlines.txt speaks of: with it come rows for
+covered faces and, as these draw heads too, for bent ones (HEAD_MODEL as in head.py).
 """
 import csv
 import json
@@ -15,10 +16,15 @@ from pathlib import Path
 import cv2
 import numpy as np
 
+import covers
 import faces
+import head
+import library
+import parts_data
 import people
 import points
 import truth
+from skin_labels import WITH_FACE
 
 FRAME = 640
 
@@ -52,12 +58,7 @@ def look(tool, pictures):
         for path, rgb in zip(paths, pictures):
             cv2.imwrite(path, rgb[:, :, ::-1], [cv2.IMWRITE_PNG_COMPRESSION, 1])
         text = subprocess.run([tool, *paths, "--json", "-", "--detector"], capture_output=True, text=True, check=True).stdout
-    seen, at, decoder = [], 0, json.JSONDecoder()
-    while at < len(text.rstrip()):
-        one, at = decoder.raw_decode(text, at)
-        at += 1
-        seen.append(one)
-    return seen
+    return json.loads(text)
 
 
 def hit(found, at):
@@ -124,11 +125,45 @@ def strangers(tool, packages):
     row("  dark glasses whose eyes count as hidden", f"{hidden} of {sum(o['covered'] == 'eyes' for o in listed)}", "3")
 
 
+def hidden_points(tool, known, backgrounds, photos):
+    """Ten held-out covers before everybody: who is found, and which points count as hidden; and nothing before them."""
+    random, limbs = np.random.default_rng(12), covers.limbs(points.HERE / "skin_outlines.txt", photos, WITH_FACE)[3::4]
+    things, cases = [library.to_grey(b) for b in backgrounds[3::4]], []
+    for rgb, mesh, _ in known:
+        for k in range(12):
+            seen, p = rgb.copy(), mesh[468:]
+            hidden = covers.in_colour(random, seen, p, things, limbs) if k < 10 else np.zeros(rgb.shape[:2], np.float32)
+            frame, at = scene(random, seen, mesh, backgrounds[random.integers(len(backgrounds))], 0.4, 0, random.uniform(-15, 15))
+            cases.append((frame, at, covers.labels(hidden, p), k < 10))
+    found = [hit(seen["faces"], c[1]) for c, seen in zip(cases, look(tool, [c[0] for c in cases]))]
+    row("covered faces found", f"{np.mean([f is not None for f, c in zip(found, cases) if c[3]]):.1%}", "97%")
+    said = [(np.array(f["points"])[:, 2], *c[2:]) for f, c in zip(found, cases) if f is not None]
+    score, label = (np.concatenate([s[i] for s in said if s[2]]) for i in (0, 1))
+    row("  hidden points called hidden, visible ones", f"{np.mean(score[label == 1] > 0.5):.0%}, {np.mean(score[label == 0] > 0.5):.1%}",
+        "80%, 2%")
+    off = sum(s[0][a:b].mean() > 0.8 for s in said if not s[2] for a, b in ((0, 37), (37, 77), (77, 125), (125, 148), (148, 188)))
+    row("  parts of uncovered faces called hidden", str(off), "0")
+
+
+def bent_heads(tool, count=24):
+    """How much too low chin and lips lie on drawn heads that bend down."""
+    random, drawn = np.random.default_rng(13), parts_data.Drawn()
+    for angle in (25, 35):
+        heads = [drawn.picture(random, drawn.model.shape(random, 0.7), head.turn(0, -angle, 0))[:2] for _ in range(count)]
+        off = []
+        for (_, true), seen in zip(heads, look(tool, [rgb for rgb, _ in heads])):
+            for f in seen["faces"][:1]:
+                low = (np.array(f["points"])[:, 1] - true[:, 1]) / eye_distance(true) * 100
+                off.append((low[18], low[148:188].mean()))
+        row(f"heads {angle} degrees down: chin, lips too low ({len(off)} found)", "{:.0f}, {:.0f}".format(*np.median(off, 0)),
+            "10, 3" if angle == 35 else "")
+
+
 def row(name, value, goal=""):
     print(f"{name:58} {value:>22}   {goal}", flush=True)
 
 
-def main(tool, folder, scenes, packages=None):
+def main(tool, folder, scenes, packages=None, photos=None):
     random = np.random.default_rng(11)
     backgrounds = [np.ascontiguousarray(cv2.imread(str(p))[:, :, ::-1]) for p in sorted(Path(scenes).glob("*-500.jpg"))]
     known = []
@@ -174,6 +209,9 @@ def main(tool, folder, scenes, packages=None):
     row("ages", f"{min(ages)} to {max(ages)}", "above 4")
     if packages:
         strangers(tool, packages)
+    if photos:
+        hidden_points(tool, known, backgrounds, photos)
+        bent_heads(tool)
 
 
 if __name__ == "__main__":

@@ -17,6 +17,7 @@ from scipy.sparse.csgraph import dijkstra
 from scipy.spatial import cKDTree
 
 import brow_labels
+import covers
 import faces
 import head
 import library
@@ -27,6 +28,7 @@ import truth
 SIDE = 320
 EYES = SIDE / 5
 BROWS, LIDS = slice(37, 77), slice(77, 125)
+BENT = -45, 35      # degrees that a head bends: down, up
 KINDS = MIXED, REPAINTED, DRAWN, HELD = range(4)
 # Photos whose eyes are covered by hair or glasses, and such where only the brows are.
 NO_EYES = {"female/18", "female/21", "female/24", "female/26", "male/39"}
@@ -234,12 +236,17 @@ _drawn = []
 
 
 def drawn(seed):
+    """Half the heads look about as people do before a camera; the others bend down or up and turn away, half of these with
+    a strand over one eye, since hair falls there. It hides points and moves none."""
     if not _drawn:
         _drawn.append(Drawn())
-    random = np.random.default_rng(seed)
-    turned = head.turn(random.normal(0, 14), random.normal(0, 8), random.normal(0, 4))
-    rgb, p, _ = _drawn[0].picture(random, _drawn[0].model.shape(random), turned)
-    return library.to_grey(people.camera(random, rgb, 0.7)), p, DRAWN, True
+    random, bent = np.random.default_rng(seed), seed % 2
+    yaw, pitch = (random.uniform(-45, 45), random.uniform(*BENT)) if bent else random.normal(0, (14, 8))
+    rgb, p, _ = _drawn[0].picture(random, _drawn[0].model.shape(random), head.turn(yaw, pitch, random.normal(0, 4)))
+    grey = library.to_grey(people.camera(random, rgb, 0.7))
+    if bent and random.random() < 0.5:
+        covers.hair(random, grey, covers.Frame(p))
+    return grey, p, DRAWN, True
 
 
 def mirrored(person):
