@@ -17,6 +17,7 @@ class OpenCvNet {
     if (nn::ReadDescription(words, count, dialect, &model_, &why) != nn::ReadResult::kFine) return;
     for (int32_t i = 0; i < model_.header[6]; ++i) Add(model_.layers[i]);
     cv::dnn::Net& net = net_;
+    if (inputs_ == 2) net.setInputsNames({"first", "second"});
     net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   }
   // Runs everything. Layers that OpenCV has no equal for are left out, with all that reads them: they cost next to
@@ -32,7 +33,17 @@ class OpenCvNet {
     return net_.forward(name_[model_.outputs[index].id]);
   }
 
+  // The first output of a network with two inputs.
+  cv::Mat Run(const cv::Mat& first, const cv::Mat& second) {
+    net_.setInput(first, "first");
+    net_.setInput(second, "second");
+    return net_.forward(name_[model_.outputs[0].id]);
+  }
+
  private:
+  struct Pin {
+    int layer, output;
+  };
   using Params = cv::dnn::LayerParams;
 
   cv::Mat Floats(const std::vector<int>& sizes) {
@@ -49,31 +60,31 @@ class OpenCvNet {
   void Add(const nn::LayerRecord& layer) {
     const nn::TensorRef& out = model_.OutputsOf(layer)[0];
     if (layer.kind == nn::kInpImg) {
-      name_[out.id] = "_input", id_[out.id] = 0;
+      name_[out.id] = "_input", pin_[out.id] = {0, inputs_++};
       return;
     }
     const nn::TensorRef& in = model_.InputsOf(layer)[0];
     Params p;
     const std::string type = Describe(layer, in, out, &p);
     bool known = !type.empty();
-    for (int32_t i = 0; i < layer.inputs; ++i) known &= id_.count(model_.InputsOf(layer)[i].id) != 0;
+    for (int32_t i = 0; i < layer.inputs; ++i) known &= pin_.count(model_.InputsOf(layer)[i].id) != 0;
     if (!known) return;
     const std::string name = type + std::to_string(model_.OutputsOf(layer) - model_.tensors.data());
-    std::vector<int> from;
-    for (int32_t i = 0; i < layer.inputs; ++i) from.push_back(id_[model_.InputsOf(layer)[i].id]);
-    if (layer.kind == nn::kConv && !p.has("pad_h")) from[0] = Pad(name, layer, from[0]);
+    std::vector<Pin> from;
+    for (int32_t i = 0; i < layer.inputs; ++i) from.push_back(pin_[model_.InputsOf(layer)[i].id]);
+    if (layer.kind == nn::kConv && !p.has("pad_h")) from[0] = {Pad(name, layer, from[0]), 0};
     const int id = net_.addLayer(name, type, p);
-    for (size_t i = 0; i < from.size(); ++i) net_.connect(from[i], 0, id, static_cast<int>(i));
-    name_[out.id] = name, id_[out.id] = id;
+    for (size_t i = 0; i < from.size(); ++i) net_.connect(from[i].layer, from[i].output, id, static_cast<int>(i));
+    name_[out.id] = name, pin_[out.id] = {id, 0};
   }
 
   // Its convolution wants equal pads on opposite sides.
-  int Pad(const std::string& name, const nn::LayerRecord& layer, int from) {
+  int Pad(const std::string& name, const nn::LayerRecord& layer, Pin from) {
     Params p;
     const int pads[] = {0, 0, 0, 0, layer.Int(8), layer.Int(9), layer.Int(10), layer.Int(11)};
     p.set("paddings", cv::dnn::DictValue::arrayInt(pads, 8));
     const int id = net_.addLayer(name + " pads", "Padding", p);
-    net_.connect(from, 0, id, 0);
+    net_.connect(from.layer, from.output, id, 0);
     return id;
   }
 
@@ -97,6 +108,11 @@ class OpenCvNet {
         if (word(0) == 1) p->blobs.push_back(Counted());
         return "InnerProduct";
       case nn::kRelu:
+        if (word(0) == 3) {
+          Floats({1, 1});
+          p->set("min_value", 0.0f), p->set("max_value", 6.0f);
+          return "ReLU6";
+        }
         if (word(0) != 2) {
           p->set("negative_slope", word(0) == 1 ? Floats({1, 1}).at<float>(0) : (Floats({1, word(1)}), 0.0f));
           return "ReLU";
@@ -110,7 +126,11 @@ class OpenCvNet {
         return "Scale";
       case nn::kEltwise:
         reader_.Integer(&flag);
-        p->set("operation", "sum");
+        p->set("operation", word(0) == 2 ? "prod" : "sum");
+        if (flag > 0) {
+          const cv::Mat factors = Floats({1, flag});
+          p->set("coeff", cv::dnn::DictValue::arrayReal(factors.ptr<float>(), flag));
+        }
         return "Eltwise";
       case nn::kPooling: {
         const bool cpu = dialect_ == nn::Dialect::kCpu;
@@ -149,5 +169,6 @@ class OpenCvNet {
   nn::Description model_ = {};
   cv::dnn::Net net_;
   std::map<int32_t, std::string> name_;
-  std::map<int32_t, int> id_;
+  std::map<int32_t, Pin> pin_;
+  int inputs_ = 0;
 };
