@@ -1,6 +1,7 @@
 // Finding and measuring faces against OpenCV, one thread each.
 #include <benchmark/benchmark.h>
 
+#include <Eigen/Geometry>
 #include <map>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/dnn.hpp>
