@@ -266,3 +266,19 @@ void DrawLine(Picture* onto, double x0, double y0, double x1, double y1, uint32_
     SetPixel(onto, static_cast<int>(std::lround(x0 + (x1 - x0) * i / steps)),
              static_cast<int>(std::lround(y0 + (y1 - y0) * i / steps)), rgb);
 }
+
+void FillTriangle(Picture* onto, const double (&corners)[3][2], uint32_t rgb) {
+  const auto& [a, b, c] = corners;
+  const auto side = [](const double(&p)[2], const double(&q)[2], double x, double y) {
+    return (q[0] - p[0]) * (y - p[1]) - (q[1] - p[1]) * (x - p[0]);
+  };
+  const double area = side(a, b, c[0], c[1]);
+  if (!(std::fabs(area) > 0 && std::fabs(area) < 1e12)) return;
+  const auto first = [](double p, double q, double r) { return std::ceil(std::max(std::min({p, q, r}), 0.0)); };
+  const auto last = [](double p, double q, double r, int size) { return std::min(std::max({p, q, r}), size - 1.0); };
+  const double right = last(a[0], b[0], c[0], onto->width), bottom = last(a[1], b[1], c[1], onto->height);
+  for (double y = first(a[1], b[1], c[1]); y <= bottom; ++y)
+    for (double x = first(a[0], b[0], c[0]); x <= right; ++x)
+      if (side(a, b, x, y) * area >= 0 && side(b, c, x, y) * area >= 0 && side(c, a, x, y) * area >= 0)
+        SetPixel(onto, static_cast<int>(x), static_cast<int>(y), rgb);
+}

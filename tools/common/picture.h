@@ -30,3 +30,4 @@ void Paste(Picture* onto, const Picture& what, int x, int y);
 void DrawText(Picture* onto, int x, int y, const std::string& text, int size = 2, uint32_t rgb = 0);
 void DrawDot(Picture* onto, double x, double y, double radius, uint32_t rgb);
 void DrawLine(Picture* onto, double x0, double y0, double x1, double y1, uint32_t rgb);
+void FillTriangle(Picture* onto, const double (&corners)[3][2], uint32_t rgb);  // pixels whose centre is inside

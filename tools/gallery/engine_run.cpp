@@ -73,6 +73,20 @@ FeatureSettings EngineRun::Look() const {
   return settings;
 }
 
+void EngineRun::UseMeshes(const FaceFit* fits) {
+  has_meshes_ = fits != nullptr;
+  for (int i = 0; has_meshes_ && i < 10; ++i) {
+    const FaceFit& fit = fits[i];
+    SkinSoftenFaceInfo& mesh = meshes_[i] = {};
+    if (!fit.vertices) continue;
+    mesh.vertex_count = static_cast<int64_t>(fit.vertices.size()) / 3;
+    mesh.vertices = reinterpret_cast<const float(*)[3]>(fit.vertices.get());
+    mesh.triangle_count = static_cast<int64_t>(fit.triangles.size()) / 3;
+    mesh.triangles = reinterpret_cast<const uint32_t(*)[3]>(fit.triangles.get());
+    std::copy_n(fit.pose, 12, mesh.pose);
+  }
+}
+
 Picture EngineRun::Retouch(const FeatureSettings& settings) {
   missing = false;
   Picture photo = task_.photo;
@@ -85,7 +99,8 @@ Picture EngineRun::Retouch(const FeatureSettings& settings) {
 
   LandmarkSet landmarks[10];
   for (int i = 0; i < 10; ++i) landmarks[i] = {task_.found.points[i], 154, task_.found.hidden[i]};
-  static_cast<void>(Nimbrel_PrepareFrame(engine_, &after, &task_.found.faces, landmarks, nullptr, nullptr, nullptr,
+  static_cast<void>(Nimbrel_PrepareFrame(engine_, &after, &task_.found.faces, landmarks,
+                                         has_meshes_ ? meshes_ : nullptr, nullptr, nullptr,
                                          task_.video ? kFrameVideoStill : kFrameStill));
   Nimbrel_SetLogCallback(Listen);
   static_cast<void>(Nimbrel_ApplyFeatures(engine_, &after, &settings, &after, nullptr, nullptr));

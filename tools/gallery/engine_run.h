@@ -6,6 +6,7 @@
 
 #include "api/caller_picture.h"
 #include "api/face_analysis.h"
+#include "api/face_fits.h"
 #include "api/param_store.h"
 #include "engine/context.h"
 #include "tools/gallery/gallery.h"
@@ -24,6 +25,8 @@ class EngineRun {
   FeatureSettings Settings() const;
   // The look file as it stands, its features on.
   FeatureSettings Look() const;
+  // 3D heads for the faces, from the next retouch on; null: none. They stay the caller's.
+  void UseMeshes(const FaceFit* fits);
   // Prepares the photo, applies the settings, and gives back the retouched photo.
   Picture Retouch(const FeatureSettings& settings);
   // Modules that answered "not there" during the last retouch.
@@ -36,4 +39,6 @@ class EngineRun {
   FeatureSettings look_ = {};
   std::string problem_;
   Bridge bridge_;
+  bool has_meshes_ = false;
+  SkinSoftenFaceInfo meshes_[10] = {};
 };

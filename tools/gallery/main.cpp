@@ -11,6 +11,7 @@
 #include "tools/common/makeup.h"
 #include "tools/gallery/gallery.h"
 
+int RunFace3D(const Task& task);
 int RunFaceColor(const Task& task);
 int RunFeatures(const Task& task);
 int RunFormats(const Task& task);
@@ -31,6 +32,7 @@ struct Subcommand {
 constexpr Subcommand kSubcommands[] = {
     {"features", "the named features at each level (the default); without a name the whole look, or a list of names",
      RunFeatures},
+    {"face3d", "the 3D head fitted to each face, and skin smoothed without and with it", RunFace3D},
     {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
     {"formats", "the photo to the working format and back, for every format of the caller", RunFormats},
     {"look", "writes a configuration buffer for --look: day, evening, or what the words say", RunLook},
