@@ -11,10 +11,13 @@ int64_t Area(const BK_Point p[3]) {
   return (int64_t{p[1].x} - p[0].x) * (int64_t{p[2].y} - p[0].y) -
          (int64_t{p[2].x} - p[0].x) * (int64_t{p[1].y} - p[0].y);
 }
+float Area(const kit::FloatPoint p[3]) {
+  const kit::FloatPoint a = p[1] - p[0], b = p[2] - p[0];
+  return a.x * b.y - b.x * a.y;
+}
 
-}  // namespace
-
-Result BK_AffineFromTriangles(const BK_Point to[3], const BK_Point from[3], float out[6]) {
+template <typename Point>
+Result Affine(const Point to[3], const Point from[3], float out[6]) {
   if (to == nullptr || from == nullptr || out == nullptr || Area(from) == 0) return kErrorInvalidArgument;
   float inverse[9];
   for (int i = 0; i < 3; ++i) {
@@ -33,4 +36,13 @@ Result BK_AffineFromTriangles(const BK_Point to[3], const BK_Point from[3], floa
     out[3 + column] = y;
   }
   return kOk;
+}
+
+}  // namespace
+
+Result BK_AffineFromTriangles(const BK_Point to[3], const BK_Point from[3], float out[6]) {
+  return Affine(to, from, out);
+}
+Result BK_AffineFromTriangles(const kit::FloatPoint to[3], const kit::FloatPoint from[3], float out[6]) {
+  return Affine(to, from, out);
 }

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "features/makeup/makeup.h"
-#include "kit/layout.h"
 #include "makeup/context.h"
 #include "tools/common/frames.h"
+#include "tools/common/makeup.h"
 
 using FacePoints = std::array<std::array<float, 2>, 122>;
 
@@ -18,16 +18,8 @@ class MakeupStage {
   // `format` is a BK_PixelFormat.
   MakeupStage(const std::vector<uint8_t>& bgr, int width, int height, const FacePoints& points,
               uint32_t format = BK_FMT_NV21)
-      : frame(FrameOf(bgr, width, height, format)), points_(points) {
+      : frame(FrameOf(bgr, width, height, format)), image(MakeupPictureOf(*frame)), points_(points) {
     EXPECT_EQ(MK_Create(nullptr, &context), kOk);
-    const pixels::View view = kit::PixelsOf(*frame);
-    image.format = view.layout->makeup;
-    image.width = static_cast<int32_t>(view.width);
-    image.height = static_cast<int32_t>(view.height);
-    for (int i = 0; i < view.layout->planes; ++i) {
-      image.plane[i] = view.plane[i];
-      image.pitch[i] = static_cast<int32_t>(view.pitch[i]);
-    }
     EXPECT_EQ(MK_SetImage(context, &image), kOk);
     EXPECT_EQ(MK_SetFaceLandmarks(context, Landmarks(), 122), kOk);
   }
@@ -43,7 +35,7 @@ class MakeupStage {
   }
 
   OwnedImage frame;
-  ImageDesc image = {};  // the same pixels, as the engine hands them to makeup
+  ImageDesc image;  // the same pixels, as the engine hands them to makeup
   MakeupContext* context = nullptr;
 
  private:

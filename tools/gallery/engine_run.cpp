@@ -67,6 +67,12 @@ FeatureSettings EngineRun::Settings() const {
   return settings;
 }
 
+FeatureSettings EngineRun::Look() const {
+  FeatureSettings settings = Settings(), look = look_;
+  for (const BlockRow& block : SettingsBlocks()) StateOf(&settings, block) = StateOf(&look, block);
+  return settings;
+}
+
 Picture EngineRun::Retouch(const FeatureSettings& settings) {
   missing = false;
   Picture photo = task_.photo;

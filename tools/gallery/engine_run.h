@@ -22,6 +22,8 @@ class EngineRun {
 
   // Colours, materials and textures as the look file or the engine has them, every feature off.
   FeatureSettings Settings() const;
+  // The look file as it stands, its features on.
+  FeatureSettings Look() const;
   // Prepares the photo, applies the settings, and gives back the retouched photo.
   Picture Retouch(const FeatureSettings& settings);
   // Modules that answered "not there" during the last retouch.

@@ -102,6 +102,18 @@ int Show(EngineRun* run, const Task& task, const std::vector<Feature>& features,
   return sheet.Write(path);
 }
 
+// Before and after, with all that the look file switches on.
+int ShowLook(EngineRun* run, const Task& task) {
+  const Picture made_up = run->Retouch(run->Look());
+  Sheet sheet;
+  sheet.Heading(task.look + (run->not_there() ? ": partly not there" : "") + (task.video ? " (video)" : ""));
+  for (const GalleryFace& face : task.faces)
+    for (const Region& region : RegionsOf(task.photo, face))
+      sheet.Row({{Cut(task.photo, region, 800), std::string(region.name) + " before"},
+                 {Cut(made_up, region, 800), std::string(region.name) + " after"}});
+  return sheet.Write(task.out);
+}
+
 int ShowPoints(EngineRun* run, const Task& task) {
   run->Retouch(run->Settings());
   Picture picture = task.photo;
@@ -140,7 +152,7 @@ int RunFeatures(const Task& task) {
     std::fprintf(stderr, "%s: no such feature\n", word.c_str());
     return 2;
   }
-  if (features.empty() && !task.all && !task.points) {
+  if (features.empty() && !task.all && !task.points && task.look.empty()) {
     for (const BlockRow& block : SettingsBlocks()) {
       std::printf("%s", block.name);
       for (const FieldRow& row : block.fields)
@@ -155,6 +167,7 @@ int RunFeatures(const Task& task) {
     return 1;
   }
   if (task.points) return ShowPoints(&run, task);
+  if (features.empty() && !task.all) return ShowLook(&run, task);
   if (!task.all) return Show(&run, task, features, task.out);
 
   // A sheet for each feature, in a folder.

@@ -1,11 +1,11 @@
-// Writes configuration buffers for --look: colours, levels and materials of makeup.
+// Writes configuration buffers for --look: colours, levels and materials of makeup, or a whole drawn look.
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <sstream>
 
 #include "engine/config_tags.h"
-#include "tools/common/config_writer.h"
+#include "tools/common/drawn_makeup.h"
 #include "tools/gallery/gallery.h"
 
 namespace {
@@ -16,6 +16,7 @@ struct Entry {
   std::vector<uint32_t> colours;
   ConfigWriter::Material material;
   std::string name;
+  bool on = true;
 };
 
 // The entry that brings the block's material, else its first one.
@@ -25,6 +26,48 @@ const ConfigTag* FindTag(const std::string& block) {
     if (BlockOf(row.level).name == block && (found == nullptr || (found->slot == 0 && row.slot != 0))) found = &row;
   return found;
 }
+
+struct Part {
+  const char* feature;
+  ConfigWriter::Material (*material)();
+  std::vector<uint32_t> colours;  // 0xRRGGBB
+  int level;                      // 0: there, but switched off
+  const char* name = "";
+};
+struct Look {
+  const char* name;
+  std::vector<Part> parts;
+};
+
+const std::vector<Look>& DrawnLooks() {
+  using namespace drawn_makeup;
+  static const std::vector<Look> looks = {
+      {"day",
+       {{"eEyeShadow", EyeShadow, {0xA0705C, 0x5A3A32, 0xF0D8C0}, 45},
+        {"eEyeLiner", Liner, {0x181210}, 70},
+        {"eEyeLowerLiner", LowerLiner, {}, 70},
+        {"eEyeLash", Lashes, {0x181210}, 70},
+        {"eEyeLowerLash", LowerLashes, {}, 70},
+        {"eBlush", Blush, {0xE08070}, 50},
+        {"eContactLen", Lens, {}, 0, "green actual"},
+        {"eDoubleEyeLid", Crease, {}, 0}}},
+      {"evening",
+       {{"eEyeShadow", EyeShadow, {0x8090B0, 0x40506A, 0xE8F0FF}, 75},
+        {"eEyeLiner", Liner, {0x181210}, 95},
+        {"eEyeLowerLiner", LowerLiner, {}, 95},
+        {"eEyeLash", Lashes, {0x181210}, 95},
+        {"eEyeLowerLash", LowerLashes, {}, 95},
+        {"eBlush", Blush, {0xE08070}, 65},
+        {"eEyeColor", EyeColour, {0x2040A0}, 50},
+        {"eCatchLight", CatchLight, {}, 50},
+        {"eContactLen", Lens, {}, 0, "green actual"},
+        {"eDoubleEyeLid", Crease, {}, 0}}},
+  };
+  return looks;
+}
+
+// Red goes into the lowest byte.
+uint32_t ColourOf(uint32_t rgb) { return (rgb & 0xFF) << 16 | (rgb & 0xFF00) | (rgb >> 16 & 0xFF); }
 
 std::vector<int> Numbers(const std::string& text, int base) {
   std::vector<int> numbers;
@@ -67,9 +110,8 @@ std::string ReadMaterial(const std::string& path, int colour_plane, ConfigWriter
 std::string Set(const std::string& key, const std::string& value, Entry* entry) {
   if (key == "level") {
     entry->level = std::atoi(value.c_str());
-  } else if (key == "colour") {  // as RRGGBB; the library has red in the lowest byte
-    for (const int rgb : Numbers(value, 16))
-      entry->colours.push_back(static_cast<uint32_t>((rgb & 0xFF) << 16 | (rgb & 0xFF00) | (rgb >> 16 & 0xFF)));
+  } else if (key == "colour") {  // as RRGGBB
+    for (const int rgb : Numbers(value, 16)) entry->colours.push_back(ColourOf(static_cast<uint32_t>(rgb)));
   } else if (key == "points") {
     entry->material.points = Numbers(value, 10);
   } else if (key == "name") {
@@ -82,12 +124,28 @@ std::string Set(const std::string& key, const std::string& value, Entry* entry) 
   return "";
 }
 
+std::vector<Entry> EntriesOf(const Look& look) {
+  std::vector<Entry> entries;
+  for (const Part& part : look.parts) {
+    Entry& entry = entries.emplace_back(Entry{FindTag(part.feature), part.level, {}, part.material(), part.name});
+    for (const uint32_t rgb : part.colours) entry.colours.push_back(ColourOf(rgb));
+    entry.on = part.level > 0;
+  }
+  return entries;
+}
+
 }  // namespace
 
 int RunLook(const Task& task) {
   std::vector<Entry> entries;
   std::string problem;
   for (const std::string& word : task.words) {
+    const auto drawn =
+        std::find_if(DrawnLooks().begin(), DrawnLooks().end(), [&](const Look& look) { return word == look.name; });
+    if (drawn != DrawnLooks().end()) {
+      entries = EntriesOf(*drawn);
+      continue;
+    }
     const size_t equals = word.find('=');
     if (equals == std::string::npos) {
       entries.push_back({FindTag(word), 60, {}, {}, ""});
@@ -99,12 +157,14 @@ int RunLook(const Task& task) {
     if (!problem.empty()) break;
   }
   if (entries.empty() && problem.empty())
-    problem = "gallery look -o FILE eLipstick colour=C03040 eBlush colour=E08080 material=blush.png points=1,2,3,4 ...";
+    problem =
+        "gallery look -o FILE day | evening | eLipstick colour=C03040 eBlush colour=E08080 material=blush.png "
+        "points=1,2,3,4 ...";
   ConfigWriter writer;
   for (const Entry& entry : entries)
     if (problem.empty())
-      writer.Entry(entry.tag->tag, 1, entry.level, entry.colours, entry.tag->slot != 0 ? &entry.material : nullptr,
-                   entry.name);
+      writer.Entry(entry.tag->tag, entry.on ? 1 : 2, entry.level, entry.colours,
+                   entry.tag->slot != 0 ? &entry.material : nullptr, entry.name);
   if (problem.empty()) {
     std::ofstream file(task.out, std::ios::binary);
     file.write(reinterpret_cast<const char*>(writer.bytes.data()), static_cast<std::streamsize>(writer.bytes.size()));

@@ -7,6 +7,8 @@
 
 #include "api/face_analysis.h"
 #include "source_dir.h"
+#include "tools/common/frames.h"
+#include "tools/common/makeup.h"
 #include "tools/gallery/gallery.h"
 
 int RunFaceColor(const Task& task);
@@ -27,10 +29,11 @@ struct Subcommand {
 
 // A new subcommand: declare its function above, add its row here.
 constexpr Subcommand kSubcommands[] = {
-    {"features", "the named features at each level (the default); without a name, a list of them", RunFeatures},
+    {"features", "the named features at each level (the default); without a name the whole look, or a list of names",
+     RunFeatures},
     {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
     {"formats", "the photo to the working format and back, for every format of the caller", RunFormats},
-    {"look", "writes a configuration buffer for --look; without words, an example", RunLook},
+    {"look", "writes a configuration buffer for --look: day, evening, or what the words say", RunLook},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
     {"object", "what the image object makes of the photo by itself", RunObject},
     {"teach", "files for tools/networks/portrait_train.py: photo, what skin smoothing makes of it, mask, points",
@@ -47,6 +50,7 @@ void Usage() {
                "  --levels 30,60     the levels to show\n"
                "  --all              every feature\n"
                "  --video            as on the frames of a video\n"
+               "  --dim 60           darkens the photo until its first face is so bright (0 to 255)\n"
                "  --points           the faces as the engine holds them\n"
                "  --look FILE        a configuration buffer with templates and colours\n"
                "  -o FILE            where the sheet goes (out/gallery.png)\n");
@@ -112,6 +116,30 @@ std::string FindFaces(Task* task) {
   return task->faces.empty() ? "no face found" : "";
 }
 
+// As makeup measures the face.
+int64_t BrightnessOf(const Task& task) {
+  const OwnedMakeup makeup;
+  const OwnedImage frame = FrameOf(task.photo.bgr, task.photo.width, task.photo.height);
+  const ImageDesc image = MakeupPictureOf(*frame);
+  int64_t brightness = 0;
+  static_cast<void>(MK_SetImage(makeup.get(), &image));
+  static_cast<void>(MK_SetFaceLandmarks(makeup.get(), task.faces.front().points, 122));
+  static_cast<void>(MK_MeasureFaceRegion(makeup.get(), &image, &brightness));
+  return brightness;
+}
+
+void Dim(Task* task, int brightness) {
+  const std::vector<uint8_t> bright = task->photo.bgr;
+  double share = 1;
+  for (int i = 0; i < 6; ++i) {
+    const int64_t now = BrightnessOf(*task);
+    if (now <= 0) return;
+    share = std::min(share * brightness / static_cast<double>(now), 1.0);
+    for (size_t k = 0; k < bright.size(); ++k)
+      task->photo.bgr[k] = static_cast<uint8_t>(std::lround(bright[k] * share));
+  }
+}
+
 void ToFindings(const std::vector<GalleryFace>& faces, FaceFindings* found) {
   found->faces.count = std::min<int64_t>(static_cast<int64_t>(faces.size()), 10);
   for (int i = 0; i < found->faces.count; ++i) {
@@ -145,7 +173,7 @@ int main(int argc, char** argv) {
   const Subcommand* command = &kSubcommands[0];
   std::string photo, points;
   Task task;
-  int scale = 1;
+  int scale = 1, brightness = 0;
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
     const char* value = i + 1 < argc ? argv[i + 1] : nullptr;
@@ -164,6 +192,8 @@ int main(int argc, char** argv) {
       return 2;
     } else if (word == "--scale") {
       scale = std::atoi(argv[++i]);
+    } else if (word == "--dim") {
+      brightness = std::atoi(argv[++i]);
     } else if (word == "--levels") {
       task.levels = ReadLevels(argv[++i]);
     } else if (word == "--look") {
@@ -199,6 +229,7 @@ int main(int argc, char** argv) {
     for (GalleryFace& face : task.faces) Measure(&face, scale);
     ToFindings(task.faces, &task.found);
     if (points == "auto") problem = FindFaces(&task);
+    if (problem.empty() && brightness > 0) Dim(&task, brightness);
   }
   if (!problem.empty()) {
     std::fprintf(stderr, "%s\n", problem.c_str());

@@ -27,6 +27,8 @@ TEMPLATES = {
 SPLIT_RING = 4  # has one more point on its ring, amid the longest edge
 NEAR_SIDE_ONLY = (3, 4)  # turned so far that the other half of the face is hidden
 MARGIN = 4  # pixels between the picture and the ring around it
+MOUTH_CORNERS = [93, 99]
+SWING = 14  # pixels around a mouth's corner without free vertices: a smile would push it across them
 
 
 def rows_by_record(name, columns, kind):
@@ -51,14 +53,16 @@ def inside(points, polygon):
     return odd
 
 
-def fill(points, ring, count, random):
-    """Adds vertices until there are `count`, each where the mesh is still widest."""
+def fill(points, ring, count, corners, random):
+    """Adds vertices until there are `count`, each where the mesh is still widest and away from the corners."""
     low, high = np.floor(ring.min(0)), np.ceil(ring.max(0))
     x, y = np.meshgrid(np.arange(low[0], high[0] + 1), np.arange(low[1], high[1] + 1))
     spots = np.stack([x.ravel(), y.ravel()], axis=1)
     spots += random.uniform(-0.3, 0.3, spots.shape)  # equal distances would give flat triangles
     spots = spots[inside(spots, ring)]
     distances = scipy.spatial.cKDTree(points).query(spots)[0]
+    for corner in corners:
+        distances = np.minimum(distances, np.hypot(*(spots - corner).T) - SWING)
     points = list(points)
     while len(points) < count:
         spot = spots[np.argmax(distances)]
@@ -223,7 +227,7 @@ def record(number, face, controls, edges):
         edges = [edge for edge in edges.tolist() if set(edge) != set(split)]
         edges += [(split[0], len(controls)), (len(controls), split[1])]
         ring.insert(longest + 1, len(controls))
-    points = fill(points, points[ring], vertices, np.random.default_rng(number))
+    points = fill(points, points[ring], vertices, face[MOUTH_CORNERS], np.random.default_rng(number))
     mesh = Triangulation(points)
     for a, b in edges:
         if (a, b) not in mesh.apex and (b, a) not in mesh.apex:

@@ -1,9 +1,107 @@
-// Not there yet.
-#include "features/makeup/makeup.h"
+// Blush: a template laid onto each cheek by three points, without the eye, and only where the face is.
+#include <array>
 
-const VersionInfo* Blush_GetVersion() { return nullptr; }
-Result Blush_SetLevel(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result Blush_SetLevels(MakeupContext*, const int64_t*, int64_t) { return kErrorNotThere; }
-Result Blush_SetColors(MakeupContext*, const uint32_t*, int64_t) { return kErrorNotThere; }
-Result Blush_SetTemplate(MakeupContext*, const MakeupTemplate*) { return kErrorNotThere; }
-Result Blush_Process(MakeupContext*, ImageDesc*) { return kErrorNotThere; }
+#include "features/makeup/layers.h"
+#include "features/makeup/makeup.h"
+#include "makeup/blend.h"
+#include "makeup/lip_masks.h"
+#include "makeup/templates.h"
+
+namespace makeup {
+namespace {
+
+// Thins the mask by the face mask, whose sample (x, y) sits on the frame's pixel (x f, y f). Beside the face mask's
+// last samples, and in cells that the mask only cuts, nothing changes.
+Result KeepToFace(const MkPlane& face, int32_t frame_width, MkMask* mask) {
+  const int64_t f = face.width > 0 ? frame_width / face.width : 0;
+  if (f == 0 || face.height <= 0) return kErrorGeneral;
+  const MkRect& rect = mask->rect;
+  const int64_t left = (rect.left + f - 1) / f, right = std::min(rect.right / f, face.width - 1);
+  const int64_t top = (rect.top + f - 1) / f, bottom = std::min(rect.bottom / f, face.height - 1);
+  const int64_t share = (int64_t{1} << 19) / (f * f);
+  for (int64_t y = top * f; y < bottom * f; ++y) {
+    const uint8_t *const above = face.data + y / f * face.pitch, *const below = above + face.pitch;
+    const int64_t i = y % f;
+    uint8_t* row = mask->data + (y - rect.top) * mask->pitch + left * f - rect.left;
+    for (int64_t x = left; x < right; ++x) {
+      // f times the samples on this row at both sides of the cell.
+      const int64_t first = f * above[x] + i * (below[x] - above[x]);
+      const int64_t last = f * above[x + 1] + i * (below[x + 1] - above[x + 1]);
+      for (int64_t j = 0; j < f; ++j, ++row)
+        *row = static_cast<uint8_t>(*row * (share * (f * first + j * (last - first)) >> 19) >> 8);
+    }
+  }
+  return kOk;
+}
+
+// Soft up to 50, steep above: 100 is for the stage.
+int64_t StrengthOf(int64_t level) {
+  return level <= 50 ? level * 128 / 100 : (100 - level + 4 * (level - 50)) * 64 / 50;
+}
+
+Result DrawLayer(MakeupContext* context, MkImage* frame, const MkTemplate& shape, int layer) {
+  const auto& blush = context->blush;
+  MkMask content = LayerOf(shape, layer);
+  const MkPlane plane = MK_MaskAsPlane(&content);
+  const MkRect rect = BK_BoundingRectNotValue(&plane, 0);
+  content = {content.data + rect.top * content.pitch + rect.left, content.pitch, rect};
+  const MkPoint points[3] = {PointOf(shape, 0), PointOf(shape, 1), PointOf(shape, 2)};
+  std::array<OwnedMask, 2> masks;
+  // The cheeks' points mirror each other, and the template with them.
+  TRY(kit::RunEach(context->pool, 2, [&](int64_t cheek) -> Result {
+    OwnedMask& mask = masks[cheek];
+    TRY(MK_BuildTemplateMask(context->mem, &content, points, context->cheekPoints[cheek], &mask, 0, 0, 0));
+    if (!mask) return kOk;
+    mask->rect.right = std::min(mask->rect.right, frame->width);
+    mask->rect.bottom = std::min(mask->rect.bottom, frame->height);
+    if (BK_RectIsEmpty(mask->rect)) return kOk;
+    CutOut(*context->eyeMasks[cheek], &*mask);
+    return context->faceMask ? KeepToFace(*context->faceMask, frame->width, &*mask) : Result(kOk);
+  }));
+  for (const OwnedMask& mask : masks)
+    if (mask && !BK_RectIsEmpty(mask->rect))
+      MK_BlendColor(frame, mask.get(), blush.colours[layer], StrengthOf(blush.levels[layer]), MK_BLEND_MULTIPLY);
+  return kOk;
+}
+
+constexpr VersionInfo kVersion = {0, 1, 2, 7, "Blush 1.2.0.7", "2026", "Belvista blush"};
+
+}  // namespace
+}  // namespace makeup
+
+const VersionInfo* Blush_GetVersion() { return &makeup::kVersion; }
+
+Result Blush_SetLevel(MakeupContext* context, int64_t level) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  std::fill(std::begin(context->blush.levels), std::end(context->blush.levels), level);
+  return kOk;
+}
+Result Blush_SetLevels(MakeupContext* context, const int64_t* levels, int64_t count) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  return makeup::SetLayers(levels, count, context->blush.levels, &context->blush.layerCount);
+}
+Result Blush_SetColors(MakeupContext* context, const uint32_t* colours, int64_t count) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  return makeup::SetLayers(colours, count, context->blush.colours, &context->blush.layerCount);
+}
+Result Blush_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  return MK_SetTemplate(&context->blush.shape, shape);
+}
+
+Result Blush_Process(MakeupContext* context, ImageDesc* image) {
+  using namespace makeup;
+  if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
+  const auto& blush = context->blush;
+  if (std::all_of(std::begin(blush.levels), std::end(blush.levels), [](int64_t level) { return level < 1; }))
+    return kOk;
+  const MkTemplate shape = blush.shape;
+  if (shape.image.format == 0) return kErrorNoTemplate;
+  if (IsPacked(shape)) return kErrorNotGrey;
+  if (PlanesOf(shape) != blush.layerCount) return kErrorLayerCount;
+  if (shape.point_count != 3) return kErrorBadPoint;
+  MkImage frame = MK_ToInternalImage(image);
+  if (context->faceValid != 0) TRY(MK_GetEyeMasks(context, nullptr, nullptr));
+  for (int layer = 0; layer < PlanesOf(shape); ++layer) TRY(DrawLayer(context, &frame, shape, layer));
+  return kOk;
+}

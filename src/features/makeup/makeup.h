@@ -1,7 +1,7 @@
 // The makeup that a person sees on skin and lips: lipstick, lip beauty, eye shadow and blush. Each feature has its
 // setters and a process call, which work on the context of one face (makeup/makeup.h).
 //
-// Not there yet: eye shadow and blush answer kErrorNotThere.
+// Not there yet: eye shadow answers kErrorNotThere.
 #pragma once
 
 #include <cstdint>

@@ -1,0 +1,47 @@
+// Makeup in up to four layers, each a grey plane of the template with a level and a colour of its own.
+#pragma once
+
+#include <algorithm>
+
+#include "kit/mask.h"
+#include "makeup/context.h"
+
+namespace makeup {
+
+inline constexpr int kErrorNoTemplate = -1506;
+inline constexpr int kErrorLayerCount = -1507;
+
+// What the setters of levels and colours do.
+template <typename Value>
+Result SetLayers(const Value* values, int64_t count, Value (&slots)[4], int64_t* layer_count) {
+  if (values == nullptr) return kErrorInvalidArgument;
+  if (count < 1 || count > 4) return kErrorLayerCount;
+  std::copy_n(values, count, slots);
+  *layer_count = count;
+  return kOk;
+}
+
+inline bool IsPacked(const MkTemplate& shape) { return (shape.image.format & 0x10000000) == 0; }
+inline int PlanesOf(const MkTemplate& shape) { return static_cast<int>(shape.image.format & 15); }
+
+// One plane of a template, in its own coordinates. A view.
+inline MkMask LayerOf(const MkTemplate& shape, int layer) {
+  return {shape.image.plane[layer], shape.image.pitch[layer], {0, 0, shape.image.width, shape.image.height}};
+}
+
+inline MkPoint PointOf(const MkTemplate& shape, int64_t i) {
+  return {static_cast<float>(shape.points[i][0]), static_cast<float>(shape.points[i][1])};
+}
+
+// Takes the eye, where no makeup lies, out of a mask.
+inline void CutOut(const MkMask& eye, MkMask* mask) {
+  if (eye.data == nullptr) return;
+  const MkRect both = BK_RectIntersect(&eye.rect, &mask->rect);
+  for (int64_t y = both.top; y < both.bottom; ++y) {
+    const uint8_t* const from = eye.data + (y - eye.rect.top) * eye.pitch - eye.rect.left;
+    uint8_t* const row = mask->data + (y - mask->rect.top) * mask->pitch - mask->rect.left;
+    for (int64_t x = both.left; x < both.right; ++x) row[x] = static_cast<uint8_t>(std::max(row[x] - from[x], 0));
+  }
+}
+
+}  // namespace makeup
