@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "api/face_fits.h"
-#include "data/embedded.h"
 #include "face/face3d/state.h"
 #include "face/photo.h"
 
@@ -18,7 +17,6 @@ namespace {
 
 // The landmarks' distances come from a second fit, which gives the same to the bit.
 TEST(FaceFits, LayAHeadOverThePortrait) {
-  if (!EmbeddedFile("tables/face_model.bin")) GTEST_SKIP() << "no head yet";
   const test::CameraPicture photo(test::Portrait(), BELVISTA_BGR888);
   const std::unique_ptr<FaceAnalysis> analysis = MakeFaceAnalysis();
   ASSERT_EQ(0, analysis->Start());

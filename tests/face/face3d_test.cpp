@@ -52,10 +52,7 @@ TEST(Face3DLog, FollowsNoLinkAndCutsLongLines) {
 
 class Face3D : public testing::Test {
  protected:
-  void SetUp() override {
-    if (!EmbeddedFile("tables/face_model.bin")) GTEST_SKIP() << "no head yet";
-    ASSERT_EQ(kOk, Face3D_Create(nullptr, &state_));
-  }
+  void SetUp() override { ASSERT_EQ(kOk, Face3D_Create(nullptr, &state_)); }
   ~Face3D() override { Face3D_Release(&state_); }
 
   int32_t Fit(const std::vector<float>& landmarks, const Face3DOptions& options = kOptions,
