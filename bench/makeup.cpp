@@ -1,4 +1,4 @@
-// Lips against OpenCV over the same pixels, one thread, on the portrait enlarged to a camera still.
+// Lips, blush and eye shadow against OpenCV over the same pixels, one thread, on the portrait enlarged to a camera still.
 #include "features/makeup/makeup.h"
 
 #include <benchmark/benchmark.h>
@@ -6,12 +6,15 @@
 #include <fstream>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/ximgproc.hpp>
+#include <utility>
 
 #include "kit/layout.h"
 #include "makeup/blend.h"
 #include "makeup/context.h"
+#include "makeup/templates.h"
 #include "measure.h"
 #include "source_dir.h"
+#include "tools/common/drawn_makeup.h"
 #include "tools/common/frames.h"
 #include "tools/common/picture.h"
 
@@ -51,6 +54,69 @@ struct Portrait {
   MakeupContext* context = nullptr;
 };
 
+// A drawn template's first plane and points.
+struct Drawn {
+  explicit Drawn(ConfigWriter::Material drawn) : material(std::move(drawn)) {
+    shape.image.width = material.width, shape.image.height = material.height;
+    shape.points = reinterpret_cast<const int32_t(*)[2]>(material.points.data());
+    shape.point_count = static_cast<int64_t>(material.points.size()) / 2;
+    plane = {material.planes[0].data(), material.width, {0, 0, material.width, material.height}};
+    pixels = cv::Mat(material.height, material.width, CV_8U, plane.data);
+  }
+  ConfigWriter::Material material;
+  MkTemplate shape = {};
+  MkMask plane;
+  cv::Mat pixels;
+};
+
+void MeasureTemplates(Portrait& portrait) {
+  static MakeupContext* const context = portrait.context;
+  static MkImage frame = MK_ToInternalImage(&portrait.image);
+  static Drawn shadow(drawn_makeup::EyeShadow()), blush(drawn_makeup::Blush());
+  static OwnedMask mask;
+  static cv::Mat positions, out, affine;
+  // One eye on a grid of 4 pixels: the other lies on a single spot, and the face counts as small.
+  context->foreheadPoints[1] = context->faceContour[4];
+  std::fill_n(context->eyeQuads[1], 4, MkPoint{100, 100});
+  const auto build = [] {
+    context->templateMaps.shadowDone = false;
+    BK_ThreadPool* const pool = std::exchange(context->pool, nullptr);
+    static_cast<void>(MK_PrepareEyeShadowMaps(context, 0, &shadow.shape, &frame));
+    context->pool = pool;
+  };
+  build();
+  static const MkCoordMap& map = context->templateMaps.shadow[0];
+  positions.create(kit::Height(map.rect), kit::Width(map.rect), CV_32FC2);
+  for (size_t i = 0; i < 2 * positions.total(); ++i)
+    positions.ptr<float>()[i] = static_cast<float>(map.positions[static_cast<int64_t>(i)]) / 65536;
+  const auto remap = [] { cv::remap(shadow.pixels, out, positions, cv::noArray(), cv::INTER_LINEAR); };
+  Measure("eye shadow map of one eye against remap (at most 4)/ours", build);
+  Measure("eye shadow map of one eye against remap (at most 4)/peer", remap);
+  Measure("template through a map against remap (at most 1.3)/ours",
+          [] { static_cast<void>(MK_MergeMask(nullptr, &shadow.plane, &map, kMergeNearest, 0, &mask)); });
+  Measure("template through a map against remap (at most 1.3)/peer", remap);
+
+  static MkPoint points[3];
+  cv::Point2f from[3], onto[3];
+  for (int i = 0; i < 3; ++i) {
+    points[i] = {static_cast<float>(blush.shape.points[i][0]), static_cast<float>(blush.shape.points[i][1])};
+    from[i] = {points[i].x, points[i].y};
+  }
+  const auto lay = [] {
+    static_cast<void>(MK_BuildTemplateMask(nullptr, &blush.plane, points, context->cheekPoints[0], &mask, 0, 0, 0));
+  };
+  lay();
+  static const MkRect place = mask->rect;
+  for (int i = 0; i < 3; ++i) {
+    const MkPoint p = context->cheekPoints[0][i];
+    onto[i] = {p.x - static_cast<float>(place.left), p.y - static_cast<float>(place.top)};
+  }
+  affine = cv::getAffineTransform(from, onto);
+  Measure("blush mask of one cheek against warpAffine (at most 1.2)/ours", lay);
+  Measure("blush mask of one cheek against warpAffine (at most 1.2)/peer",
+          [] { cv::warpAffine(blush.pixels, out, affine, {kit::Width(place), kit::Height(place)}, cv::INTER_LINEAR); });
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -85,6 +151,7 @@ int main(int argc, char** argv) {
     cv::cvtColor(colours, hsv, cv::COLOR_BGR2HSV);
     cv::cvtColor(hsv, out, cv::COLOR_HSV2BGR);
   });
+  MeasureTemplates(portrait);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -214,7 +214,7 @@ TEST(BlushAndShadow, RefuseWhatTheyCannotDraw) {
   }
 }
 
-// Planes without a colour stay out, and three points do as well as four.
+// Planes without a colour stay out.
 TEST(EyeShadow, DrawsOnlyPlanesWithAColour) {
   const Face face;
   Material first = drawn_makeup::EyeShadow();
