@@ -11,7 +11,7 @@ namespace irisdetect {
 
 inline constexpr int kOne = 0x10000;        // sines and scales are in 16.16
 inline constexpr int kWorkingSize = 200;    // of the larger eye with its margin
-inline constexpr int kLargestRadius = 300;  // no two pixels of an eye's plane lie farther apart
+inline constexpr int kLargestRadius = 300;  // larger circles do not fit into an eye's plane
 inline constexpr int kFewestPixels = 50;    // of an area that may hold a centre
 
 struct Point {

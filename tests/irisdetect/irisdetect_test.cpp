@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -135,6 +136,17 @@ TEST(IrisSearch, SaysWhichIrisIsMissing) {
   }
 }
 
+TEST(IrisSearch, LooksBetweenTheLidsOnly) {
+  for (const auto& [value, expected] : {std::pair{31, 0x1000}, {32, 0}}) {
+    DrawnFace face(400, 200);
+    for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
+    const MkMask& mask = face.eyes[0].mask;
+    std::replace(mask.data, mask.data + mask.pitch * kit::Height(mask.rect), uint8_t{255}, static_cast<uint8_t>(value));
+    Circle found[2];
+    EXPECT_EQ(face.Search(found), expected) << value;
+  }
+}
+
 TEST(IrisSearch, RefusesWhatItCantRead) {
   DrawnFace face(400, 200);
   for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
@@ -150,13 +162,16 @@ TEST(IrisSearch, RefusesWhatItCantRead) {
   EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
 }
 
-TEST(IrisSearch, StaysInsideThePictureAndItsMemory) {
+TEST(IrisSearch, StaysInsideThePicture) {
   for (const auto& [x, y] : {std::pair{0, 100}, {400, 100}, {200, 0}, {200, 200}, {-900, -900}}) {
     DrawnFace face(400, 200);
     for (const DrawnEye& eye : PairOfEyes(x, y, 80, 0.3)) face.Draw(eye);
     Circle found[2];
     EXPECT_GE(face.Search(found), kOk);
   }
+}
+
+TEST(IrisSearch, SaysWhenMemoryEnds) {
   DrawnFace face(400, 200);
   for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
   const int64_t blocks = platform::LiveHeapBlocks();
