@@ -1,4 +1,5 @@
-// Lips, blush and eye shadow against OpenCV over the same pixels, one thread, on the portrait enlarged to a camera still.
+// Lips, blush, eye shadow and the iris search against OpenCV over the same pixels, one thread, on the portrait enlarged
+// to a camera still.
 #include "features/makeup/makeup.h"
 
 #include <benchmark/benchmark.h>
@@ -8,9 +9,11 @@
 #include <opencv2/ximgproc.hpp>
 #include <utility>
 
+#include "irisdetect/irisdetect.h"
 #include "kit/layout.h"
 #include "makeup/blend.h"
 #include "makeup/context.h"
+#include "makeup/regions.h"
 #include "makeup/templates.h"
 #include "measure.h"
 #include "source_dir.h"
@@ -113,8 +116,31 @@ void MeasureTemplates(Portrait& portrait) {
   }
   affine = cv::getAffineTransform(from, onto);
   Measure("blush mask of one cheek against warpAffine (at most 1.2)/ours", lay);
-  Measure("blush mask of one cheek against warpAffine (at most 1.2)/peer",
-          [] { cv::warpAffine(blush.pixels, out, affine, {kit::Width(place), kit::Height(place)}, cv::INTER_LINEAR); });
+  Measure("blush mask of one cheek against warpAffine (at most 1.2)/peer", [] {
+    cv::warpAffine(blush.pixels, out, affine, {kit::Width(place), kit::Height(place)}, cv::INTER_LINEAR);
+  });
+}
+
+void MeasureIrises() {
+  static Portrait portrait;  // of its own: the others change theirs
+  static const MkImage& frame = portrait.context->frame;
+  static const pixels::View view =
+      pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
+  static irisdetect::Eye eyes[2];
+  static irisdetect::Circle irises[2];
+  static cv::Mat out;
+  Must(MK_GetEyeMasks(portrait.context, &eyes[0].mask, &eyes[1].mask));
+  for (int i = 0; i < 2; ++i)
+    for (int k = 0; k < 4; ++k) {
+      const MkPoint& p = portrait.context->eyeQuads[i][k];
+      eyes[i].points[k] = {static_cast<int>(p.x), static_cast<int>(p.y)};
+    }
+  Measure("iris search, both eyes, against GaussianBlur (at most 0.4)/ours",
+          [] { Must(QIRIS_LocateIrises(nullptr, nullptr, view, eyes, irises)); });
+  Measure("iris search, both eyes, against GaussianBlur (at most 0.4)/peer", [] {
+    const cv::Mat luma(frame.height, frame.width, CV_8U, frame.plane[0], static_cast<size_t>(frame.pitch[0]));
+    cv::GaussianBlur(luma, out, {5, 5}, 0);
+  });
 }
 
 }  // namespace
@@ -152,6 +178,7 @@ int main(int argc, char** argv) {
     cv::cvtColor(hsv, out, cv::COLOR_HSV2BGR);
   });
   MeasureTemplates(portrait);
+  MeasureIrises();
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

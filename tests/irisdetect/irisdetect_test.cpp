@@ -1,0 +1,207 @@
+#include "irisdetect/irisdetect.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+namespace {
+
+using irisdetect::Circle;
+using irisdetect::Eye;
+
+constexpr double kPi = 3.14159265358979;
+
+struct Spot {
+  double x, y;
+};
+
+// An almond of white with a dark disc, its corners on a line.
+struct DrawnEye {
+  Spot centre;
+  double width, angle;  // of the line from corner to corner
+  Spot iris;            // from the centre, in eye widths along and across the line
+  double radius;        // in eye widths
+
+  Spot At(double along, double across) const {
+    const double c = std::cos(angle) * width, s = std::sin(angle) * width;
+    return {centre.x + along * c - across * s, centre.y + along * s + across * c};
+  }
+  bool Holds(double along, double across) const {
+    const double arch = 1 - 4 * along * along;
+    return across > -0.22 * arch && across < 0.14 * arch;
+  }
+};
+
+// An NV12 picture of even skin, or with noise all over it.
+class DrawnFace {
+ public:
+  DrawnFace(int width, int height, int noise = 0) : width_(width), height_(height), noise_(noise) {
+    luma_.assign(int64_t{width} * height, 0);
+    chroma_.assign(int64_t{width} * (height / 2), 128);
+    for (uint8_t& pixel : luma_) pixel = Noisy(160);
+  }
+
+  void Draw(const DrawnEye& eye, bool with_iris = true) {
+    const int reach = static_cast<int>(eye.width * 0.6) + 2;
+    const int left = static_cast<int>(eye.centre.x) - reach, top = static_cast<int>(eye.centre.y) - reach;
+    std::vector<uint8_t>& mask = masks_[count_];
+    mask.assign(int64_t{2 * reach} * 2 * reach, 1);  // as eye masks have it outside the lids
+    for (int y = 0; y < 2 * reach; ++y)
+      for (int x = 0; x < 2 * reach; ++x) {
+        const double dx = x + left - eye.centre.x, dy = y + top - eye.centre.y;
+        const double c = std::cos(eye.angle) / eye.width, s = std::sin(eye.angle) / eye.width;
+        const double along = dx * c + dy * s, across = dy * c - dx * s;
+        if (!eye.Holds(along, across)) continue;
+        mask[int64_t{y} * 2 * reach + x] = 255;
+        const bool dark = std::hypot(along - eye.iris.x, across - eye.iris.y) < eye.radius;
+        if (x + left >= 0 && x + left < width_ && y + top >= 0 && y + top < height_ && with_iris)
+          luma_[int64_t{y + top} * width_ + x + left] = Noisy(dark ? 60 : 215);
+      }
+    const auto point = [&eye](double along, double across) {
+      const Spot spot = eye.At(along, across);
+      return BK_Point{static_cast<int>(spot.x), static_cast<int>(spot.y)};
+    };
+    eyes[count_++] = {{point(-0.5, 0), point(0, -0.22), point(0.5, 0), point(0, 0.14)},
+                      {mask.data(), 2 * reach, {left, top, left + 2 * reach, top + 2 * reach}}};
+  }
+
+  Result Search(Circle irises[2], uint32_t format = BELVISTA_NV12) {
+    ImageDesc picture = {};
+    picture.format = format, picture.width = width_, picture.height = height_;
+    picture.plane[0] = luma_.data(), picture.plane[1] = chroma_.data();
+    picture.pitch[0] = picture.pitch[1] = width_;
+    return QIRIS_LocateIrises(nullptr, nullptr, pixels::ViewOf(picture), eyes, irises);
+  }
+
+  Eye eyes[2] = {};
+
+ private:
+  uint8_t Noisy(int level) {
+    return static_cast<uint8_t>(level + static_cast<int>(random_() % (2 * noise_ + 1)) - noise_);
+  }
+
+  int width_, height_, noise_, count_ = 0;
+  std::minstd_rand random_;
+  std::vector<uint8_t> luma_, chroma_, masks_[2];
+};
+
+// Two eyes, 2.1 eye widths apart, around (x, y).
+std::array<DrawnEye, 2> PairOfEyes(double x, double y, double width, double angle, Spot iris = {},
+                                   double radius = 0.2) {
+  const DrawnEye middle = {{x, y}, width, angle, iris, radius};
+  std::array<DrawnEye, 2> pair = {middle, middle};
+  pair[0].centre = middle.At(-1.05, 0);
+  pair[1].centre = middle.At(1.05, 0);
+  return pair;
+}
+
+TEST(IrisSearch, FindsDrawnIrises) {
+  std::mt19937 random(5);
+  const auto between = [&random](double low, double high) {
+    return std::uniform_real_distribution<double>(low, high)(random);
+  };
+  for (int i = 0; i < 100; ++i) {
+    const double width = 24 * std::pow(300.0 / 24, i / 99.0), angle = between(0, 2 * kPi), reach = 1.7 * width;
+    const double x = i % 5 == 0 ? 5000 + reach : reach;
+    const Spot iris = {between(-0.12, 0.12), between(-0.04, 0.02)};
+    const auto pair = PairOfEyes(x, reach, width, angle, iris, between(0.17, 0.23));
+    DrawnFace face(static_cast<int>(x + reach) & ~1, static_cast<int>(2 * reach) & ~1, 8);
+    for (const DrawnEye& eye : pair) face.Draw(eye);
+    Circle found[2];
+    ASSERT_EQ(face.Search(found), kOk) << "width " << width << ", angle " << angle;
+    for (int k = 0; k < 2; ++k) {
+      const Spot centre = pair[k].At(iris.x, iris.y);
+      EXPECT_LE(std::hypot(found[k].x - centre.x, found[k].y - centre.y), 0.05 * width + 0.5)
+          << "eye " << k << ", width " << width << ", angle " << angle;
+      EXPECT_LE(std::abs(found[k].radius - pair[k].radius * width), 0.05 * width + 0.5)
+          << "eye " << k << ", width " << width << ", angle " << angle;
+    }
+  }
+}
+
+TEST(IrisSearch, SaysWhichIrisIsMissing) {
+  const auto pair = PairOfEyes(200, 100, 80, 0);
+  for (const auto& [first, second, expected] :
+       {std::tuple{false, false, 0x3000}, {false, true, 0x1000}, {true, false, 0x2000}, {true, true, 0}}) {
+    DrawnFace face(400, 200);
+    face.Draw(pair[0], first);
+    face.Draw(pair[1], second);
+    Circle found[2];
+    EXPECT_EQ(face.Search(found), expected);
+    EXPECT_NEAR(found[0].x, 116, 4);  // the eye's middle where there is no iris
+    EXPECT_NEAR(found[1].x, 284, 4);
+  }
+}
+
+TEST(IrisSearch, LooksBetweenTheLidsOnly) {
+  for (const auto& [value, expected] : {std::pair{31, 0x1000}, {32, 0}}) {
+    DrawnFace face(400, 200);
+    for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
+    const MkMask& mask = face.eyes[0].mask;
+    std::replace(mask.data, mask.data + mask.pitch * kit::Height(mask.rect), uint8_t{255}, static_cast<uint8_t>(value));
+    Circle found[2];
+    EXPECT_EQ(face.Search(found), expected) << value;
+  }
+}
+
+TEST(IrisSearch, RefusesWhatItCantRead) {
+  DrawnFace face(400, 200);
+  for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
+  Circle found[2];
+  EXPECT_EQ(face.Search(found, kFormatUyvy), kErrorUnsupportedFormat);
+  const Eye eye = face.eyes[0];
+  face.eyes[0].mask.data = nullptr;
+  EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
+  face.eyes[0] = eye;
+  for (BK_Point& point : face.eyes[0].points) point = eye.points[0];
+  EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
+  face.eyes[0] = face.eyes[1];
+  EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
+}
+
+TEST(IrisSearch, StaysInsideThePicture) {
+  for (const auto& [x, y] : {std::pair{0, 100}, {400, 100}, {200, 0}, {200, 200}, {-900, -900}}) {
+    DrawnFace face(400, 200);
+    for (const DrawnEye& eye : PairOfEyes(x, y, 80, 0.3)) face.Draw(eye);
+    Circle found[2];
+    EXPECT_GE(face.Search(found), kOk);
+  }
+}
+
+TEST(IrisSearch, SaysWhenMemoryEnds) {
+  DrawnFace face(400, 200);
+  for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
+  const int64_t blocks = platform::LiveHeapBlocks();
+  for (int n = 1;; ++n) {
+    Circle found[2];
+    platform::FailAllocation(n);
+    const Result result = face.Search(found);
+    const bool failed = platform::FailAllocation(0) == 0;
+    EXPECT_EQ(result, failed ? kErrorNoMemory : kOk);
+    EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
+    if (!failed) break;
+  }
+}
+
+TEST(IrisDisc, IsTheEyeMaskInsideTheCircle) {
+  std::vector<uint8_t> pixels(20 * 10);
+  for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i + 1);
+  const MkMask eye = {pixels.data(), 20, {2, 3, 22, 13}};
+  OwnedMask disc;
+  const Circle iris = {4, 5, 6};  // its box starts left of and above the picture
+  ASSERT_EQ(QIRIS_CutIrisDisc(nullptr, iris, eye, &disc), kOk);
+  const MkRect& rect = disc->rect;
+  EXPECT_TRUE(rect.left == -2 && rect.top == -1 && rect.right == 11 && rect.bottom == 12);
+  for (int y = rect.top; y < rect.bottom; ++y)
+    for (int x = rect.left; x < rect.right; ++x) {
+      const bool inside = (x - 4) * (x - 4) + (y - 5) * (y - 5) <= 36 && x >= 2 && y >= 3;
+      EXPECT_EQ(disc->data[(y + 1) * disc->pitch + x + 2], inside ? pixels[(y - 3) * 20 + x - 2] : 0) << x << " " << y;
+    }
+  EXPECT_EQ(QIRIS_CutIrisDisc(nullptr, {4, 5, -1}, eye, &disc), kErrorInvalidArgument);
+  EXPECT_EQ(QIRIS_CutIrisDisc(nullptr, {INT32_MIN, 5, 1}, eye, &disc), kErrorInvalidArgument);
+}
+
+}  // namespace
