@@ -1,13 +1,222 @@
-// Not there yet.
-#include "features/eyes/eyes.h"
+// Another eye colour, and lenses. Both lay a template over each iris, the stronger the brighter the eyes are.
+#include <algorithm>
 
-const VersionInfo* EyeColor_GetVersion() { return nullptr; }
-const VersionInfo* ContactLens_GetVersion() { return nullptr; }
-Result EyeColor_SetLevel(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result EyeColor_SetColor(MakeupContext*, uint32_t) { return kErrorNotThere; }
-Result EyeColor_SetTemplate(MakeupContext*, const MakeupTemplate*) { return kErrorNotThere; }
-Result EyeColor_Process(MakeupContext*, ImageDesc*) { return kErrorNotThere; }
-Result ContactLens_SetLevel(MakeupContext*, int64_t) { return kErrorNotThere; }
-Result ContactLens_SetColor(MakeupContext*, uint32_t) { return kErrorNotThere; }
-Result ContactLens_SetTemplate(MakeupContext*, const MakeupTemplate*, int64_t) { return kErrorNotThere; }
-Result ContactLens_Process(MakeupContext*, ImageDesc*) { return kErrorNotThere; }
+#include "features/eyes/eyes.h"
+#include "features/eyes/iris_walk.h"
+#include "features/makeup/layers.h"
+#include "kit/convert.h"
+#include "makeup/irises.h"
+
+namespace eyes {
+namespace {
+
+using Iris = MakeupContext::Iris;
+
+constexpr int kErrorOtherTemplate = -1501;
+
+Yuv YuvOf(uint32_t red, uint32_t green, uint32_t blue) {
+  uint32_t yuv;
+  BK_RgbToYuv(red << 16 | green << 8 | blue, &yuv);
+  return {yuv >> 16 & 255, yuv >> 8 & 255, yuv & 255};
+}
+
+// An iris's box, and a picture of its size that starts where the box's first shared chroma does. The box's last column
+// and row may lie beyond the picture's: there its own last ones serve.
+struct Place {
+  int64_t middle_x, middle_y, left, top, width, height, reach;
+
+  Place(const pixels::View& frame, const MkRect& box)
+      : middle_x((int64_t{box.left} + box.right) >> 1),
+        middle_y((int64_t{box.top} + box.bottom) >> 1),
+        left(box.left & ~int64_t{1}),
+        top(frame.layout->chroma_y > 0 ? box.top & ~int64_t{1} : box.top),
+        width(kit::Width(box)),
+        height(kit::Height(box)),
+        reach(std::max<int64_t>((height / 2) * (height / 2) + (width / 2) * (width / 2), 1)) {}
+
+  int64_t Column(int64_t x) const { return std::min(x - left, width - 1); }
+  int64_t Row(int64_t y) const { return std::min(y - top, height - 1); }
+  int64_t Distance(int64_t x, int64_t y) const {  // squared, like `reach`
+    return (x - middle_x) * (x - middle_x) + (y - middle_y) * (y - middle_y);
+  }
+};
+
+// ---- Eye colour ---------------------------------------------------------------------------------------------------
+
+// Where the pattern is dark the iris takes the colour; where it is white it turns grey.
+void Tint(const pixels::View& frame, const MkMask& iris, const MkPlane& pattern, const Yuv& tint, int64_t strength) {
+  const Place place(frame, iris.rect);
+  ForBox(frame, iris.rect, [&](int64_t x, int64_t y, Yuv* colour) {
+    const int64_t t = pattern.data[place.Row(y) * pattern.pitch + place.Column(x)];
+    const int64_t near = WeightAt(iris, x, y) * place.reach / (place.Distance(x, y) + place.reach);
+    const int64_t alpha = near * strength / 256;
+    const auto mix = [alpha](int64_t from, int64_t to) { return (to * alpha + (256 - alpha) * from + 128) >> 8; };
+    const auto chroma = [t](int64_t c) { return (t * 128 + c * (256 - t) + 128) >> 8; };
+    colour->y = mix(colour->y, std::min<int64_t>(((256 - t) * tint.y + 256 * colour->y + 128) >> 8, 255));
+    colour->u = mix(colour->u, chroma(tint.u));
+    colour->v = mix(colour->v, chroma(tint.v));
+  });
+}
+
+Result ColourIrises(const MakeupContext& context, const MkImage& frame, const MkMask (&irises)[2]) {
+  const Iris& look = context.eyeColour;
+  const MkImage& shape = look.shape.image;
+  if (shape.format == 0) return makeup::kErrorNoTemplate;
+  const pixels::View view = FrameView(frame);
+  if (view.layout == nullptr) return kErrorUnsupportedFormat;
+  for (const MkMask& iris : irises) ToneIris(view, iris);
+  const int64_t brightness = MK_MeanEyeLuma(&frame, irises, context.eyeTransforms[0]);
+  if (shape.format != MK_FMT_GREY) return kErrorOtherTemplate;
+  const int64_t strength = std::min<int64_t>((brightness / 2 + 128) * look.level / 100, 180);
+  const Yuv tint = YuvOf(look.colour & 255, look.colour >> 8 & 255, look.colour >> 16 & 255);
+  for (int eye = 0; eye < 2; ++eye) {
+    const MkRect& box = irises[eye].rect;
+    OwnedPlane pattern(context.mem, kit::Width(box), kit::Height(box));
+    if (!pattern) return kErrorNoMemory;
+    MK_ResizePlane(shape.plane[0], shape.pitch[0], shape.width, shape.height, pattern->data, pattern->pitch,
+                   pattern->width, pattern->height, 0);
+    for (int64_t y = 0; eye == 1 && y < pattern->height; ++y) {
+      uint8_t* const row = pattern->data + y * pattern->pitch;
+      std::reverse(row, row + pattern->width);
+    }
+    Tint(view, irises[eye], *pattern, tint, strength);
+  }
+  return kOk;
+}
+
+// ---- Lenses -------------------------------------------------------------------------------------------------------
+
+struct Picture {
+  Picture(TMemHandle owner, uint32_t format, int32_t width, int32_t height) : memory(owner) {
+    result = MK_AllocImage(memory, &image, format, width, height);
+  }
+  ~Picture() { MK_FreeImage(memory, &image); }
+  Picture(const Picture&) = delete;
+  Picture& operator=(const Picture&) = delete;
+
+  TMemHandle memory;
+  MkImage image = {};
+  Result result = kOk;
+};
+
+// The template's colours, with as much of the look's colour as its weights say.
+void Dye(const MkImage& lens, const uint8_t* weights, int64_t pitch, uint32_t colour, MkImage* out) {
+  for (int64_t y = 0; y < lens.height; ++y)
+    for (int64_t i = 0; i < 3 * int64_t{lens.width}; ++i) {
+      const int64_t weight = weights == nullptr ? 0 : weights[y * pitch + i / 3];
+      const int64_t dye = colour >> (16 - 8 * (i % 3)) & 255, own = lens.plane[0][y * lens.pitch[0] + i];
+      out->plane[0][y * out->pitch[0] + i] = static_cast<uint8_t>((dye * weight + (255 - weight) * own) / 255);
+    }
+}
+
+void PutIn(const pixels::View& frame, const MkMask& iris, const MkImage& lens, const MkImage& alpha, int64_t strength,
+           bool actual_size) {
+  const Place place(frame, iris.rect);
+  ForBox(frame, iris.rect, [&](int64_t x, int64_t y, Yuv* colour) {
+    const int64_t own = alpha.plane[0][(y - iris.rect.top) * alpha.pitch[0] + x - iris.rect.left];
+    const int64_t weight = own * WeightAt(iris, x, y) / 255 * strength / 256;
+    const uint8_t* const bgr = lens.plane[0] + place.Row(y) * lens.pitch[0] + 3 * place.Column(x);
+    Yuv to = YuvOf(bgr[2], bgr[1], bgr[0]);
+    if (!actual_size) to.y = to.y * place.Distance(x, y) / place.reach;
+    const auto mix = [weight](int64_t from, int64_t target) {
+      return (target * weight + (256 - weight) * from + 128) >> 8;
+    };
+    *colour = {mix(colour->y, to.y), mix(colour->u, to.u), mix(colour->v, to.v)};
+  });
+}
+
+Result PutInLenses(const MakeupContext& context, const MkImage& frame, const MkMask (&irises)[2]) {
+  const Iris& look = context.contactLens;
+  const MkImage& shape = look.shape.image;
+  const int64_t level = 6 * look.level / 8;
+  if (level < 1) return kOk;
+  if (shape.format == 0) return makeup::kErrorNoTemplate;
+  const bool with_alpha = shape.format == MK_FMT_PACKED7_ALPHA_5, with_weights = shape.format == MK_FMT_PACKED7_ALPHA;
+  if (!with_alpha && !with_weights && shape.format != MK_FMT_PACKED7) return kErrorOtherTemplate;
+  const pixels::View view = FrameView(frame);
+  if (view.layout == nullptr) return kErrorUnsupportedFormat;
+  Picture dyed(context.mem, MK_FMT_PACKED7, shape.width, shape.height);
+  TRY(dyed.result);
+  const int weights = with_alpha ? 2 : 1;  // the plane that has them
+  Dye(shape, with_alpha || with_weights ? shape.plane[weights] : nullptr, shape.pitch[weights], look.colour,
+      &dyed.image);
+
+  const int64_t brightness = MK_MeanEyeLuma(&frame, irises, context.eyeTransforms[0]);
+  const int64_t strength = std::min<int64_t>(2 * ((brightness / 2 + 128) * level / 100), 256);
+  const MkFixedTransform& along = context.eyeTransforms[1];
+  for (const MkMask& iris : irises) {
+    const int32_t width = kit::Width(iris.rect), height = kit::Height(iris.rect);
+    Picture lens(context.mem, MK_FMT_PACKED7, width, height), alpha(context.mem, MK_FMT_GREY, width, height);
+    TRY(lens.result);
+    TRY(alpha.result);
+    MK_ResizeImage(&dyed.image, &lens.image, 0);
+    TRY(MK_RotateImage(context.mem, &lens.image, along.sin, along.cos, 0xFFFFFF));
+    if (with_alpha) {
+      MK_ResizePlane(shape.plane[1], shape.pitch[1], shape.width, shape.height, alpha.image.plane[0],
+                     alpha.image.pitch[0], width, height, 0);
+      TRY(MK_RotateImage(context.mem, &alpha.image, along.sin, along.cos, 0xFFFFFF));
+    } else {
+      TRY(MK_FillImage(&alpha.image, 255));
+    }
+    PutIn(view, iris, lens.image, alpha.image, strength, look.actualSize != 0);
+  }
+  return kOk;
+}
+
+// ---- Both ---------------------------------------------------------------------------------------------------------
+
+template <typename Draw>
+Result Process(MakeupContext* context, const ImageDesc* image, Iris MakeupContext::*look, Draw draw) {
+  if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
+  if ((context->*look).level < 1) return kOk;
+  MkMask irises[2];
+  TRY(QIRIS_Detect(context, &irises[0], &irises[1]));
+  return draw(*context, MK_ToInternalImage(image), irises);
+}
+
+template <typename Value>
+Result Set(MakeupContext* context, Iris MakeupContext::*look, Value Iris::*field, Value value) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  (context->*look).*field = value;
+  return kOk;
+}
+
+constexpr VersionInfo kColourVersion = {0, 1, 3, 1, "EyeColor 1.3.0.1", "2026", "Belvista eye colour"};
+constexpr VersionInfo kLensVersion = {0, 1, 3, 3, "ContactLens 1.3.0.3", "2026", "Belvista lenses"};
+
+}  // namespace
+}  // namespace eyes
+
+using eyes::Iris;
+
+const VersionInfo* EyeColor_GetVersion() { return &eyes::kColourVersion; }
+Result EyeColor_SetLevel(MakeupContext* context, int64_t level) {
+  return eyes::Set(context, &MakeupContext::eyeColour, &Iris::level, level);
+}
+Result EyeColor_SetColor(MakeupContext* context, uint32_t colour) {
+  return eyes::Set(context, &MakeupContext::eyeColour, &Iris::colour, colour);
+}
+Result EyeColor_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  return MK_SetTemplate(&context->eyeColour.shape, shape);
+}
+Result EyeColor_Process(MakeupContext* context, ImageDesc* image) {
+  return eyes::Process(context, image, &MakeupContext::eyeColour, eyes::ColourIrises);
+}
+
+const VersionInfo* ContactLens_GetVersion() { return &eyes::kLensVersion; }
+Result ContactLens_SetLevel(MakeupContext* context, int64_t level) {
+  return eyes::Set(context, &MakeupContext::contactLens, &Iris::level, level);
+}
+Result ContactLens_SetColor(MakeupContext* context, uint32_t colour) {
+  return eyes::Set(context, &MakeupContext::contactLens, &Iris::colour, colour);
+}
+Result ContactLens_SetTemplate(MakeupContext* context, const MakeupTemplate* shape, int64_t actual_size) {
+  if (context == nullptr) return kErrorInvalidArgument;
+  TRY(MK_SetTemplate(&context->contactLens.shape, shape));
+  context->contactLens.actualSize = actual_size;
+  return kOk;
+}
+Result ContactLens_Process(MakeupContext* context, ImageDesc* image) {
+  return eyes::Process(context, image, &MakeupContext::contactLens, eyes::PutInLenses);
+}
