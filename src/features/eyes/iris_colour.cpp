@@ -20,35 +20,37 @@ Yuv YuvOf(uint32_t red, uint32_t green, uint32_t blue) {
   return {yuv >> 16 & 255, yuv >> 8 & 255, yuv & 255};
 }
 
-// An iris's box, and a picture of its size that starts where the box's first shared chroma does. The box's last column
-// and row may lie beyond the picture's: there its own last ones serve.
-struct Place {
-  int64_t middle_x, middle_y, left, top, width, height, reach;
-
-  Place(const pixels::View& frame, const MkRect& box)
+// How far pixels are from the middle of an iris's box, squared; `reach` is that of its corners.
+struct Distance {
+  explicit Distance(const MkRect& box)
       : middle_x((int64_t{box.left} + box.right) >> 1),
         middle_y((int64_t{box.top} + box.bottom) >> 1),
-        left(box.left & ~int64_t{1}),
-        top(frame.layout->chroma_y > 0 ? box.top & ~int64_t{1} : box.top),
-        width(kit::Width(box)),
-        height(kit::Height(box)),
-        reach(std::max<int64_t>((height / 2) * (height / 2) + (width / 2) * (width / 2), 1)) {}
+        reach(std::max<int64_t>(Square(kit::Height(box) / 2) + Square(kit::Width(box) / 2), 1)) {}
+  int64_t operator()(int64_t x, int64_t y) const { return Square(x - middle_x) + Square(y - middle_y); }
+  static int64_t Square(int64_t v) { return v * v; }
 
-  int64_t Column(int64_t x) const { return std::min(x - left, width - 1); }
-  int64_t Row(int64_t y) const { return std::min(y - top, height - 1); }
-  int64_t Distance(int64_t x, int64_t y) const {  // squared, like `reach`
-    return (x - middle_x) * (x - middle_x) + (y - middle_y) * (y - middle_y);
-  }
+  int64_t middle_x, middle_y, reach;
 };
+
+// The template as resizing is to read it for a smaller size: that takes the first pixel of each step, which would move
+// the iris off its middle; half a step further on lies the middle one. A view that must not be read in any other way.
+MkImage Centred(const MkImage& shape, const MkRect& box, int64_t bytes) {
+  MkImage centred = shape;
+  if (kit::Width(box) > shape.width || kit::Height(box) > shape.height) return centred;
+  const int64_t x = shape.width / kit::Width(box) / 2, y = shape.height / kit::Height(box) / 2;
+  centred.plane[0] += y * shape.pitch[0] + x * bytes;
+  return centred;
+}
 
 // ---- Eye colour ---------------------------------------------------------------------------------------------------
 
 // Where the pattern is dark the iris takes the colour; where it is white it turns grey.
 void Tint(const pixels::View& frame, const MkMask& iris, const MkPlane& pattern, const Yuv& tint, int64_t strength) {
-  const Place place(frame, iris.rect);
-  ForBox(frame, iris.rect, [&](int64_t x, int64_t y, Yuv* colour) {
-    const int64_t t = pattern.data[place.Row(y) * pattern.pitch + place.Column(x)];
-    const int64_t near = WeightAt(iris, x, y) * place.reach / (place.Distance(x, y) + place.reach);
+  const MkRect& box = iris.rect;
+  const Distance distance(box);
+  ForBox(frame, box, [&](int64_t x, int64_t y, Yuv* colour) {
+    const int64_t t = pattern.data[(y - box.top) * pattern.pitch + x - box.left];
+    const int64_t near = WeightAt(iris, x, y) * distance.reach / (distance(x, y) + distance.reach);
     const int64_t alpha = near * strength / 256;
     const auto mix = [alpha](int64_t from, int64_t to) { return (to * alpha + (256 - alpha) * from + 128) >> 8; };
     const auto chroma = [t](int64_t c) { return (t * 128 + c * (256 - t) + 128) >> 8; };
@@ -73,8 +75,8 @@ Result ColourIrises(const MakeupContext& context, const MkImage& frame, const Mk
     const MkRect& box = irises[eye].rect;
     OwnedPlane pattern(context.mem, kit::Width(box), kit::Height(box));
     if (!pattern) return kErrorNoMemory;
-    MK_ResizePlane(shape.plane[0], shape.pitch[0], shape.width, shape.height, pattern->data, pattern->pitch,
-                   pattern->width, pattern->height, 0);
+    MK_ResizePlane(Centred(shape, box, 1).plane[0], shape.pitch[0], shape.width, shape.height, pattern->data,
+                   pattern->pitch, pattern->width, pattern->height, 0);
     for (int64_t y = 0; eye == 1 && y < pattern->height; ++y) {
       uint8_t* const row = pattern->data + y * pattern->pitch;
       std::reverse(row, row + pattern->width);
@@ -111,13 +113,14 @@ void Dye(const MkImage& lens, const uint8_t* weights, int64_t pitch, uint32_t co
 
 void PutIn(const pixels::View& frame, const MkMask& iris, const MkImage& lens, const MkImage& alpha, int64_t strength,
            bool actual_size) {
-  const Place place(frame, iris.rect);
-  ForBox(frame, iris.rect, [&](int64_t x, int64_t y, Yuv* colour) {
-    const int64_t own = alpha.plane[0][(y - iris.rect.top) * alpha.pitch[0] + x - iris.rect.left];
+  const MkRect& box = iris.rect;
+  const Distance distance(box);
+  ForBox(frame, box, [&](int64_t x, int64_t y, Yuv* colour) {
+    const int64_t column = x - box.left, row = y - box.top, own = alpha.plane[0][row * alpha.pitch[0] + column];
     const int64_t weight = own * WeightAt(iris, x, y) / 255 * strength / 256;
-    const uint8_t* const bgr = lens.plane[0] + place.Row(y) * lens.pitch[0] + 3 * place.Column(x);
+    const uint8_t* const bgr = lens.plane[0] + row * lens.pitch[0] + 3 * column;
     Yuv to = YuvOf(bgr[2], bgr[1], bgr[0]);
-    if (!actual_size) to.y = to.y * place.Distance(x, y) / place.reach;
+    if (!actual_size) to.y = to.y * distance(x, y) / distance.reach;
     const auto mix = [weight](int64_t from, int64_t target) {
       return (target * weight + (256 - weight) * from + 128) >> 8;
     };
@@ -149,11 +152,14 @@ Result PutInLenses(const MakeupContext& context, const MkImage& frame, const MkM
     Picture lens(context.mem, MK_FMT_PACKED7, width, height), alpha(context.mem, MK_FMT_GREY, width, height);
     TRY(lens.result);
     TRY(alpha.result);
-    MK_ResizeImage(&dyed.image, &lens.image, 0);
+    const MkImage colours = Centred(dyed.image, iris.rect, 3);
+    MK_ResizeImage(&colours, &lens.image, 0);
     TRY(MK_RotateImage(context.mem, &lens.image, along.sin, along.cos, 0xFFFFFF));
     if (with_alpha) {
-      MK_ResizePlane(shape.plane[1], shape.pitch[1], shape.width, shape.height, alpha.image.plane[0],
-                     alpha.image.pitch[0], width, height, 0);
+      MkImage own = shape;
+      own.plane[0] = shape.plane[1], own.pitch[0] = shape.pitch[1];
+      MK_ResizePlane(Centred(own, iris.rect, 1).plane[0], shape.pitch[1], shape.width, shape.height,
+                     alpha.image.plane[0], alpha.image.pitch[0], width, height, 0);
       TRY(MK_RotateImage(context.mem, &alpha.image, along.sin, along.cos, 0xFFFFFF));
     } else {
       TRY(MK_FillImage(&alpha.image, 255));
