@@ -1,6 +1,8 @@
 // Irises from the tracker's circles, and what is painted on them: eye colour, lenses, catch lights.
 #include "makeup/irises.h"
 
+#include <tuple>
+
 #include "features/eyes/eyes.h"
 #include "platform/memory.h"
 #include "tests/makeup/stage.h"
@@ -247,6 +249,40 @@ TEST(Irises, LookRightOnThePortrait) {
     EXPECT_NEAR((box.top + box.bottom) / 2, y, 1);
     EXPECT_NEAR(kit::Width(box), 6, 1);
     EXPECT_NEAR(kit::Height(box), 6, 1);
+  }
+}
+
+// A lens with a dark half, which lies on the same side of the eye however the photo is turned. Eye colour has no such
+// sides to it: its pattern stays upright.
+TEST(Irises, LensesTurnWithTheFace) {
+  FacePhoto upright = Portrait();
+  upright.picture = Enlarge(upright.picture, 4);
+  for (auto& point : upright.points)
+    for (float& at : point) at = 4 * (at + 0.5f) - 0.5f;
+  Material halves = {51, 64, 64, {std::vector<uint8_t>(size_t{3} * 64 * 64, 200)}, {}};
+  for (size_t i = 0; i < halves.planes[0].size(); ++i)
+    if (i % 192 < 96) halves.planes[0][i] = 20;
+  const Shape lens(halves);
+  std::vector<double> expected;
+  for (int quarters = 0; quarters < 4; ++quarters) {
+    SCOPED_TRACE(quarters);
+    const FacePhoto photo = upright.Turned(quarters);
+    const auto turned = [&](int x, int y) {
+      for (int i = 0; i < quarters; ++i) std::tie(x, y) = std::pair(y, upright.picture.height - 1 - x);
+      return IrisCircle{x, y, 15};
+    };
+    MakeupStage stage(photo.picture.bgr, photo.picture.width, photo.picture.height, photo.points);
+    const IrisCircle circles[2] = {turned(816, 406), turned(987, 415)};
+    ASSERT_EQ(QIRIS_SetEyeInfo(stage.context, &circles[0], &circles[1]), kOk);
+    ASSERT_EQ(DrawLenses(stage, lens, 100), kOk);
+    double off = 0;
+    for (int i = 0; i < 31 * 31; ++i) {
+      const IrisCircle at = turned(801 + i % 31, 391 + i / 31);
+      const double luma = stage.Yuv(at.x, at.y) >> 16;
+      if (quarters == 0) expected.push_back(luma);
+      off += std::abs(luma - expected[static_cast<size_t>(i)]) / (31 * 31);
+    }
+    EXPECT_LT(off, 4);
   }
 }
 
