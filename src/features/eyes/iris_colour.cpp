@@ -32,24 +32,50 @@ struct Distance {
   int64_t middle_x, middle_y, reach;
 };
 
-// The template as resizing is to read it for a smaller size: that takes the first pixel of each step, which would move
-// the iris off its middle; half a step further on lies the middle one. A view that must not be read in any other way.
-MkImage Centred(const MkImage& shape, const MkRect& box, int64_t bytes) {
-  MkImage centred = shape;
-  if (kit::Width(box) > shape.width || kit::Height(box) > shape.height) return centred;
-  const int64_t x = shape.width / kit::Width(box) / 2, y = shape.height / kit::Height(box) / 2;
-  centred.plane[0] += y * shape.pitch[0] + x * bytes;
-  return centred;
+struct Picture {
+  Picture(TMemHandle owner, uint32_t format, int32_t width, int32_t height) : memory(owner) {
+    result = MK_AllocImage(memory, &image, format, width, height);
+  }
+  ~Picture() { MK_FreeImage(memory, &image); }
+  Picture(const Picture&) = delete;
+  Picture& operator=(const Picture&) = delete;
+
+  TMemHandle memory;
+  MkImage image = {};
+  Result result = kOk;
+};
+
+// A template plane in the size of an iris, `bytes` a pixel. Smaller, every pixel is the mean of what it covers: single
+// pixels of a fine pattern would glitter, and those at the edges would leave specks around the iris.
+void Fit(const MkImage& shape, int plane, MkImage* out, int64_t bytes) {
+  const int64_t width = out->width, height = out->height;
+  if (width > shape.width || height > shape.height) {
+    MkImage source = shape;
+    source.format = out->format;
+    source.plane[0] = shape.plane[plane], source.pitch[0] = shape.pitch[plane];
+    return MK_ResizeImage(&source, out, 0);
+  }
+  for (int64_t y = 0; y < height; ++y)
+    for (int64_t i = 0; i < width * bytes; ++i) {
+      const int64_t x = i / bytes, left = x * shape.width / width, right = (x + 1) * shape.width / width;
+      const int64_t top = y * shape.height / height, bottom = (y + 1) * shape.height / height;
+      int64_t sum = 0;
+      for (int64_t row = top; row < bottom; ++row)
+        for (int64_t column = left; column < right; ++column)
+          sum += shape.plane[plane][row * shape.pitch[plane] + column * bytes + i % bytes];
+      const int64_t count = (right - left) * (bottom - top);
+      out->plane[0][y * out->pitch[0] + i] = static_cast<uint8_t>((sum + count / 2) / count);
+    }
 }
 
 // ---- Eye colour ---------------------------------------------------------------------------------------------------
 
 // Where the pattern is dark the iris takes the colour; where it is white it turns grey.
-void Tint(const pixels::View& frame, const MkMask& iris, const MkPlane& pattern, const Yuv& tint, int64_t strength) {
+void Tint(const pixels::View& frame, const MkMask& iris, const MkImage& pattern, const Yuv& tint, int64_t strength) {
   const MkRect& box = iris.rect;
   const Distance distance(box);
   ForBox(frame, box, [&](int64_t x, int64_t y, Yuv* colour) {
-    const int64_t t = pattern.data[(y - box.top) * pattern.pitch + x - box.left];
+    const int64_t t = pattern.plane[0][(y - box.top) * pattern.pitch[0] + x - box.left];
     const int64_t near = WeightAt(iris, x, y) * distance.reach / (distance(x, y) + distance.reach);
     const int64_t alpha = near * strength / 256;
     const auto mix = [alpha](int64_t from, int64_t to) { return (to * alpha + (256 - alpha) * from + 128) >> 8; };
@@ -73,33 +99,19 @@ Result ColourIrises(const MakeupContext& context, const MkImage& frame, const Mk
   const Yuv tint = YuvOf(look.colour & 255, look.colour >> 8 & 255, look.colour >> 16 & 255);
   for (int eye = 0; eye < 2; ++eye) {
     const MkRect& box = irises[eye].rect;
-    OwnedPlane pattern(context.mem, kit::Width(box), kit::Height(box));
-    if (!pattern) return kErrorNoMemory;
-    MK_ResizePlane(Centred(shape, box, 1).plane[0], shape.pitch[0], shape.width, shape.height, pattern->data,
-                   pattern->pitch, pattern->width, pattern->height, 0);
-    for (int64_t y = 0; eye == 1 && y < pattern->height; ++y) {
-      uint8_t* const row = pattern->data + y * pattern->pitch;
-      std::reverse(row, row + pattern->width);
+    Picture pattern(context.mem, MK_FMT_GREY, kit::Width(box), kit::Height(box));
+    TRY(pattern.result);
+    Fit(shape, 0, &pattern.image, 1);
+    for (int64_t y = 0; eye == 1 && y < pattern.image.height; ++y) {
+      uint8_t* const row = pattern.image.plane[0] + y * pattern.image.pitch[0];
+      std::reverse(row, row + pattern.image.width);
     }
-    Tint(view, irises[eye], *pattern, tint, strength);
+    Tint(view, irises[eye], pattern.image, tint, strength);
   }
   return kOk;
 }
 
 // ---- Lenses -------------------------------------------------------------------------------------------------------
-
-struct Picture {
-  Picture(TMemHandle owner, uint32_t format, int32_t width, int32_t height) : memory(owner) {
-    result = MK_AllocImage(memory, &image, format, width, height);
-  }
-  ~Picture() { MK_FreeImage(memory, &image); }
-  Picture(const Picture&) = delete;
-  Picture& operator=(const Picture&) = delete;
-
-  TMemHandle memory;
-  MkImage image = {};
-  Result result = kOk;
-};
 
 // The template's colours, with as much of the look's colour as its weights say.
 void Dye(const MkImage& lens, const uint8_t* weights, int64_t pitch, uint32_t colour, MkImage* out) {
@@ -111,7 +123,7 @@ void Dye(const MkImage& lens, const uint8_t* weights, int64_t pitch, uint32_t co
     }
 }
 
-void PutIn(const pixels::View& frame, const MkMask& iris, const MkImage& lens, const MkImage& alpha, int64_t strength,
+void Cover(const pixels::View& frame, const MkMask& iris, const MkImage& lens, const MkImage& alpha, int64_t strength,
            bool actual_size) {
   const MkRect& box = iris.rect;
   const Distance distance(box);
@@ -128,44 +140,49 @@ void PutIn(const pixels::View& frame, const MkMask& iris, const MkImage& lens, c
   });
 }
 
+// `dyed` has the lens's colours; its alpha is the template's, if that has any.
+Result PutIn(const MakeupContext& context, const pixels::View& frame, const MkMask& iris, const MkImage& dyed,
+             int64_t strength) {
+  const Iris& look = context.contactLens;
+  const MkImage& shape = look.shape.image;
+  const MkFixedTransform& along = context.eyeTransforms[1];
+  const int32_t width = kit::Width(iris.rect), height = kit::Height(iris.rect);
+  Picture lens(context.mem, MK_FMT_PACKED7, width, height), alpha(context.mem, MK_FMT_GREY, width, height);
+  TRY(lens.result);
+  TRY(alpha.result);
+  Fit(dyed, 0, &lens.image, 3);
+  TRY(MK_RotateImage(context.mem, &lens.image, along.sin, along.cos, 0xFFFFFF));
+  if (shape.format == MK_FMT_PACKED7_ALPHA_5) {
+    Fit(shape, 1, &alpha.image, 1);
+    TRY(MK_RotateImage(context.mem, &alpha.image, along.sin, along.cos, 0xFFFFFF));
+  } else {
+    TRY(MK_FillImage(&alpha.image, 255));
+  }
+  Cover(frame, iris, lens.image, alpha.image, strength, look.actualSize != 0);
+  return kOk;
+}
+
 Result PutInLenses(const MakeupContext& context, const MkImage& frame, const MkMask (&irises)[2]) {
   const Iris& look = context.contactLens;
   const MkImage& shape = look.shape.image;
   const int64_t level = 6 * look.level / 8;
   if (level < 1) return kOk;
   if (shape.format == 0) return makeup::kErrorNoTemplate;
-  const bool with_alpha = shape.format == MK_FMT_PACKED7_ALPHA_5, with_weights = shape.format == MK_FMT_PACKED7_ALPHA;
-  if (!with_alpha && !with_weights && shape.format != MK_FMT_PACKED7) return kErrorOtherTemplate;
+  int weights = 0;  // the plane that says where the look's colour goes; 0: none does
+  if (shape.format == MK_FMT_PACKED7_ALPHA)
+    weights = 1;
+  else if (shape.format == MK_FMT_PACKED7_ALPHA_5)
+    weights = 2;
+  else if (shape.format != MK_FMT_PACKED7)
+    return kErrorOtherTemplate;
   const pixels::View view = FrameView(frame);
   if (view.layout == nullptr) return kErrorUnsupportedFormat;
   Picture dyed(context.mem, MK_FMT_PACKED7, shape.width, shape.height);
   TRY(dyed.result);
-  const int weights = with_alpha ? 2 : 1;  // the plane that has them
-  Dye(shape, with_alpha || with_weights ? shape.plane[weights] : nullptr, shape.pitch[weights], look.colour,
-      &dyed.image);
-
+  Dye(shape, weights > 0 ? shape.plane[weights] : nullptr, shape.pitch[weights], look.colour, &dyed.image);
   const int64_t brightness = MK_MeanEyeLuma(&frame, irises, context.eyeTransforms[0]);
   const int64_t strength = std::min<int64_t>(2 * ((brightness / 2 + 128) * level / 100), 256);
-  const MkFixedTransform& along = context.eyeTransforms[1];
-  for (const MkMask& iris : irises) {
-    const int32_t width = kit::Width(iris.rect), height = kit::Height(iris.rect);
-    Picture lens(context.mem, MK_FMT_PACKED7, width, height), alpha(context.mem, MK_FMT_GREY, width, height);
-    TRY(lens.result);
-    TRY(alpha.result);
-    const MkImage colours = Centred(dyed.image, iris.rect, 3);
-    MK_ResizeImage(&colours, &lens.image, 0);
-    TRY(MK_RotateImage(context.mem, &lens.image, along.sin, along.cos, 0xFFFFFF));
-    if (with_alpha) {
-      MkImage own = shape;
-      own.plane[0] = shape.plane[1], own.pitch[0] = shape.pitch[1];
-      MK_ResizePlane(Centred(own, iris.rect, 1).plane[0], shape.pitch[1], shape.width, shape.height,
-                     alpha.image.plane[0], alpha.image.pitch[0], width, height, 0);
-      TRY(MK_RotateImage(context.mem, &alpha.image, along.sin, along.cos, 0xFFFFFF));
-    } else {
-      TRY(MK_FillImage(&alpha.image, 255));
-    }
-    PutIn(view, iris, lens.image, alpha.image, strength, look.actualSize != 0);
-  }
+  for (const MkMask& iris : irises) TRY(PutIn(context, view, iris, dyed.image, strength));
   return kOk;
 }
 
