@@ -4,7 +4,7 @@
 // Order: a feature's setters, then its process, which changes the image in place. Pointers to levels, colours and
 // templates stay the caller's and must live until then.
 //
-// The second group is not there yet: its calls answer kErrorNotThere.
+// Double eyelids are not there yet: their calls answer kErrorNotThere.
 #pragma once
 
 #include <cstdint>
