@@ -17,26 +17,6 @@
 
 namespace {
 
-using Material = ConfigWriter::Material;
-
-// A drawn template as the engine hands it over.
-struct Shape {
-  explicit Shape(Material drawn) : material(std::move(drawn)) {
-    shape.image.format = material.format;
-    shape.image.width = material.width, shape.image.height = material.height;
-    for (size_t i = 0; i < material.planes.size(); ++i) {
-      shape.image.plane[i] = material.planes[i].data();
-      shape.image.pitch[i] = static_cast<int32_t>(material.planes[i].size()) / material.height;
-    }
-    shape.points = reinterpret_cast<const int32_t(*)[2]>(material.points.data());
-    shape.point_count = static_cast<int64_t>(material.points.size()) / 2;
-  }
-  Shape(const Shape&) = delete;
-
-  Material material;
-  MakeupTemplate shape = {};
-};
-
 void LoadPack(MakeupContext* context) {
   const EmbeddedBytes pack = EmbeddedFile("templates/makeup_pack.bin");
   ASSERT_EQ(MK_LoadMaterialPack(context, pack.data, static_cast<int64_t>(pack.size)), kOk);

@@ -1,4 +1,4 @@
-// A camera frame with one face in it, and the makeup context that knows the face.
+// A camera frame with one face in it, the makeup context that knows the face, and templates for it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -8,6 +8,7 @@
 
 #include "features/makeup/makeup.h"
 #include "makeup/context.h"
+#include "tools/common/config_writer.h"
 #include "tools/common/frames.h"
 #include "tools/common/makeup.h"
 
@@ -40,4 +41,24 @@ class MakeupStage {
 
  private:
   FacePoints points_;
+};
+
+using Material = ConfigWriter::Material;
+
+// A drawn template as the engine hands it over.
+struct Shape {
+  explicit Shape(Material drawn) : material(std::move(drawn)) {
+    shape.image.format = material.format;
+    shape.image.width = material.width, shape.image.height = material.height;
+    for (size_t i = 0; i < material.planes.size(); ++i) {
+      shape.image.plane[i] = material.planes[i].data();
+      shape.image.pitch[i] = static_cast<int32_t>(material.planes[i].size()) / material.height;
+    }
+    shape.points = reinterpret_cast<const int32_t(*)[2]>(material.points.data());
+    shape.point_count = static_cast<int64_t>(material.points.size()) / 2;
+  }
+  Shape(const Shape&) = delete;
+
+  Material material;
+  MakeupTemplate shape = {};
 };

@@ -33,15 +33,21 @@ inline MkPoint PointOf(const MkTemplate& shape, int64_t i) {
   return {static_cast<float>(shape.points[i][0]), static_cast<float>(shape.points[i][1])};
 }
 
-// Takes the eye, where no makeup lies, out of a mask.
-inline void CutOut(const MkMask& eye, MkMask* mask) {
+// Changes the mask where it meets the eye's: each value becomes change(value, the eye's).
+template <typename Change>
+void WhereBoth(const MkMask& eye, MkMask* mask, Change change) {
   if (eye.data == nullptr) return;
   const MkRect both = BK_RectIntersect(&eye.rect, &mask->rect);
   for (int64_t y = both.top; y < both.bottom; ++y) {
     const uint8_t* const from = eye.data + (y - eye.rect.top) * eye.pitch - eye.rect.left;
     uint8_t* const row = mask->data + (y - mask->rect.top) * mask->pitch - mask->rect.left;
-    for (int64_t x = both.left; x < both.right; ++x) row[x] = static_cast<uint8_t>(std::max(row[x] - from[x], 0));
+    for (int64_t x = both.left; x < both.right; ++x) row[x] = static_cast<uint8_t>(change(row[x], from[x]));
   }
+}
+
+// Takes the eye, where no makeup lies, out of a mask.
+inline void CutOut(const MkMask& eye, MkMask* mask) {
+  WhereBoth(eye, mask, [](int value, int open) { return std::max(value - open, 0); });
 }
 
 }  // namespace makeup
