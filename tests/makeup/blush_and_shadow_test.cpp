@@ -171,6 +171,7 @@ TEST(BlushAndShadow, RefuseWhatTheyCannotDraw) {
   packed.planes[0].resize(3 * packed.planes[0].size());
   planes.points.resize(6);
   const Shape blush(drawn_makeup::Blush()), short_blush(two_points), colours(packed), three(planes), none({});
+  const Shape crease(drawn_makeup::Crease());  // colours and alpha
   const int64_t levels[5] = {50, 50, 50, 50, 50};
   const struct {
     const char* name;
@@ -181,9 +182,11 @@ TEST(BlushAndShadow, RefuseWhatTheyCannotDraw) {
       {"blush with two points", -1202, [&](MakeupStage& s) { return DrawBlush(s, short_blush, 50); }},
       {"one colour for three planes", -1507, [&](MakeupStage& s) { return DrawBlush(s, three, 50); }},
       {"packed blush", -1502, [&](MakeupStage& s) { return DrawBlush(s, colours, 50); }},
+      {"blush in colours and alpha", -1502, [&](MakeupStage& s) { return DrawBlush(s, crease, 50); }},
       {"five levels", -1507, [&](MakeupStage& s) { return Blush_SetLevels(s.context, levels, 5); }},
       {"shadow without a template", -1506, [&](MakeupStage& s) { return DrawShadow(s, none, 50); }},
       {"packed shadow", -1501, [&](MakeupStage& s) { return DrawShadow(s, colours, 50); }},
+      {"shadow in colours and alpha", -1501, [&](MakeupStage& s) { return DrawShadow(s, crease, 50, 3); }},
       {"five shadow levels", -1507, [&](MakeupStage& s) { return EyeShadow_SetLevels(s.context, levels, 5); }},
   };
   for (const auto& row : cases) {
@@ -208,6 +211,106 @@ TEST(EyeShadow, DrawsOnlyPlanesWithAColour) {
   ASSERT_EQ(DrawShadow(b, lone, 80), kOk);
   EXPECT_TRUE(Equal(a, b));
   EXPECT_FALSE(Equal(a, face.On()));
+}
+
+// Points that a template lacks come from the default pack's eye, here drawn 20 pixels further to the right and down.
+TEST(EyeShadow, CompletesTemplatesWithFewPoints) {
+  using Points = std::vector<int32_t>;
+  const Points eye = {16, 72, 122, 18, 220, 80, 114, 108}, corners = {16, 72, 220, 80};
+  const Points upper = {16, 72, 122, 18, 220, 80}, lower = {16, 72, 114, 108, 220, 80};
+  const struct {
+    const char* name;
+    bool highlight;
+    Points given, same_as;
+  } cases[] = {
+      {"upper lid", false, upper, eye},
+      {"lower lid", false, lower, eye},
+      {"corners", false, corners, {16, 72, 120, 25, 220, 80, 115, 92}},
+      {"highlight by corners", true, corners, eye},
+      {"highlight by three points", true, lower, eye},
+  };
+  const Face face;
+  const MakeupStage before = face.On();
+  for (const auto& row : cases) {
+    const auto draw = [&](MakeupStage& stage, const Points& points) -> Result {
+      const Shape shape({17, 240, 140, {drawn_makeup::Plane(240, 140, [](double x, double) { return x; })}, points});
+      const Shape other(drawn_makeup::EyeShadow());
+      LoadPack(stage.context);
+      constexpr int64_t kNone[4] = {};
+      TRY(EyeShadow_SetLevels2(stage.context, kNone, 4));
+      TRY(EyeShadow_SetLevel(stage.context, row.highlight ? 0 : 80));
+      TRY(EyeShadow_SetLevel3(stage.context, row.highlight ? 80 : 0));
+      TRY(EyeShadow_SetTemplate(stage.context, row.highlight ? &other.shape : &shape.shape));
+      if (row.highlight) TRY(EyeShadow_SetTemplate2(stage.context, &shape.shape));
+      return EyeShadow_Process(stage.context, &stage.image);
+    };
+    MakeupStage given = face.On(), complete = face.On();
+    ASSERT_EQ(draw(given, row.given), kOk) << row.name;
+    ASSERT_EQ(draw(complete, row.same_as), kOk) << row.name;
+    EXPECT_TRUE(Equal(given, complete)) << row.name;
+    EXPECT_FALSE(Equal(given, before)) << row.name;
+  }
+}
+
+// An even plane over the outer half of each eye. What texture, shimmer and highlight make of it equals a plain plane of
+// another value with white added.
+TEST(EyeShadow, AddsTextureShimmerAndHighlight) {
+  const auto even = [](int value) {
+    Material drawn = drawn_makeup::EyeShadow();
+    drawn.format = 17;
+    drawn.planes = {drawn_makeup::Plane(480, 320, [=](double x, double) { return x < 250 ? value : 0; })};
+    return drawn;
+  };
+  const struct {
+    const char* name;
+    int texture;
+    int64_t level, shimmer, highlight, option;
+    int plain, white;  // values of the plane and of the white
+    int64_t strength;
+  } cases[] = {
+      {"textured", 150, 80, 50, 0, 0, 229, 0, 0},
+      {"texture left out", 150, 80, 50, 0, 1, 200, 0, 0},
+      {"shimmer", 100, 0, 100, 0, 1, 0, 54, 128},
+      {"highlight", 100, 0, 0, 100, 1, 0, 200, 179},
+      {"all", 100, 80, 100, 50, 1, 200, 54, 128},
+  };
+  const Face face;
+  for (const auto& row : cases) {
+    MakeupStage stage = face.On(BK_FMT_YUYV), expected = face.On(BK_FMT_YUYV);
+    const Shape drawn(even(200)), plain(even(row.plain));
+    const Shape texture({17, 8, 8, {std::vector<uint8_t>(64, static_cast<uint8_t>(row.texture))}, {}});
+    LoadPack(stage.context);
+    LoadPack(expected.context);
+    ASSERT_EQ(DrawShadow(expected, plain, row.level), kOk);
+    MakeupContext* const context = stage.context;
+    ASSERT_EQ(DrawShadow(stage, drawn, 0), kOk);  // sets what the row leaves open
+    ASSERT_EQ(MK_SetTemplate(&context->eyeShadow.texture, &texture.shape), kOk);
+    ASSERT_EQ(EyeShadow_SetTemplate2(context, &drawn.shape), kOk);
+    ASSERT_EQ(EyeShadow_SetLevel(context, row.level), kOk);
+    ASSERT_EQ(EyeShadow_SetLevels2(context, &row.shimmer, 1), kOk);
+    ASSERT_EQ(EyeShadow_SetLevel3(context, row.highlight), kOk);
+    context->option = row.option;
+    ASSERT_EQ(EyeShadow_Process(context, &stage.image), kOk);
+
+    MkImage frame = MK_ToInternalImage(&expected.image);
+    const auto add = [&](const MkRect& around, int value, int64_t strength) {
+      OwnedMask mask(nullptr, &around);
+      std::fill_n(mask->data, mask->pitch * kit::Height(around), static_cast<uint8_t>(value));
+      MK_BlendColor(&frame, mask.get(), 0xFFFFFF, strength, MK_BLEND_ADD);
+    };
+    for (int eye = 0; eye < 2; ++eye) {
+      const MkPoint* quad = context->eyeQuads[eye];
+      const MkPoint outer = quad[eye == 0 ? 0 : 2], chord = quad[eye == 0 ? 2 : 0] - outer;
+      for (const bool inside : {false, true}) {
+        const MkPoint at = outer + (inside ? 0.75f : 0.25f) * chord - MkPoint{0, 0.3f * std::abs(chord.x)};
+        const int x = static_cast<int>(at.x), y = static_cast<int>(at.y);
+        if (!inside && row.white > 0) add({x - 4, y - 4, x + 4, y + 4}, row.white, row.strength);
+        if (!inside && row.shimmer > 0 && row.highlight > 0) add({x - 4, y - 4, x + 4, y + 4}, 200, 89);
+        for (size_t c = 0; c < 3; ++c)
+          EXPECT_NEAR(stage.Rgb(x, y)[c], expected.Rgb(x, y)[c], 2) << row.name << ", " << eye << ", " << inside;
+      }
+    }
+  }
 }
 
 // Faces across every edge of the frame, far away and outside.

@@ -21,8 +21,11 @@ Result SetLayers(const Value* values, int64_t count, Value (&slots)[4], int64_t*
   return kOk;
 }
 
-inline bool IsPacked(const MkTemplate& shape) { return (shape.image.format & 0x10000000) == 0; }
-inline int PlanesOf(const MkTemplate& shape) { return static_cast<int>(shape.image.format & 15); }
+// How many grey planes the template has; 0 for colours and all else.
+inline int PlanesOf(const MkTemplate& shape) {
+  const uint32_t format = shape.image.format;
+  return format >= MK_FMT_GREY && format <= MK_FMT_PLANES4 ? static_cast<int>(format & 15) : 0;
+}
 
 // One plane of a template, in its own coordinates. A view.
 inline MkMask LayerOf(const MkTemplate& shape, int layer) {
