@@ -97,7 +97,7 @@ Result Blush_Process(MakeupContext* context, ImageDesc* image) {
     return kOk;
   const MkTemplate shape = blush.shape;
   if (shape.image.format == 0) return kErrorNoTemplate;
-  if (IsPacked(shape)) return kErrorNotGrey;
+  if (PlanesOf(shape) == 0) return kErrorNotGrey;
   if (PlanesOf(shape) != blush.layerCount) return kErrorLayerCount;
   if (shape.point_count != 3) return kErrorBadPoint;
   MkImage frame = MK_ToInternalImage(image);

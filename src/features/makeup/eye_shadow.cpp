@@ -180,7 +180,7 @@ Result DrawHighlight(MakeupContext* context, MkImage* frame, const MkTemplate& s
   const int64_t level = context->eyeShadow.highlightLevel;
   if (level < 1) return kOk;
   if (shape.point_count != 4) return kErrorBadPoint;
-  if (IsPacked(shape)) return kErrorUnsupportedFormat;
+  if (PlanesOf(shape) == 0) return kErrorUnsupportedFormat;
   OwnedMask brightest;
   TRY(MakePlane(context->mem, shape, &brightest, [&](int64_t x, int64_t y) {
     uint8_t most = 0;
@@ -250,7 +250,7 @@ Result EyeShadow_Process(MakeupContext* context, ImageDesc* image) {
   EyeShape colours = {shadow.shape, {}}, highlight = {shadow.highlight, {}};
   for (const MkTemplate* given : {&shadow.shape, &shadow.texture, &shadow.highlight})
     if (given->image.format == 0) return kErrorNoTemplate;
-  if (IsPacked(shadow.shape)) return kErrorPacked;
+  if (PlanesOf(shadow.shape) == 0) return kErrorPacked;
   TRY(CompleteColours(context->eyeReference, &shadow.keyOrder, &colours));
   TRY(CompleteHighlight(context->eyeReference, &highlight));
   if (colours.shape.point_count != 4) return kErrorBadPoint;
@@ -260,7 +260,7 @@ Result EyeShadow_Process(MakeupContext* context, ImageDesc* image) {
   OwnedMask texture;
   if (!none(shadow.shimmerLevels)) {
     const MkImage& grain = shadow.texture.image;
-    if (IsPacked(shadow.texture) || PlanesOf(shadow.texture) != 1) return kErrorNotGrey;
+    if (PlanesOf(shadow.texture) != 1) return kErrorNotGrey;
     const MkRect rect = {0, 0, colours.shape.image.width, colours.shape.image.height};
     texture = OwnedMask(context->mem, &rect);
     if (!texture) return kErrorNoMemory;

@@ -21,8 +21,11 @@ Result SetLayers(const Value* values, int64_t count, Value (&slots)[4], int64_t*
   return kOk;
 }
 
-inline bool IsPacked(const MkTemplate& shape) { return (shape.image.format & 0x10000000) == 0; }
-inline int PlanesOf(const MkTemplate& shape) { return static_cast<int>(shape.image.format & 15); }
+// How many grey planes the template has; 0 for colours and all else.
+inline int PlanesOf(const MkTemplate& shape) {
+  const uint32_t format = shape.image.format;
+  return format >= MK_FMT_GREY && format <= MK_FMT_PLANES4 ? static_cast<int>(format & 15) : 0;
+}
 
 // One plane of a template, in its own coordinates. A view.
 inline MkMask LayerOf(const MkTemplate& shape, int layer) {
@@ -33,15 +36,21 @@ inline MkPoint PointOf(const MkTemplate& shape, int64_t i) {
   return {static_cast<float>(shape.points[i][0]), static_cast<float>(shape.points[i][1])};
 }
 
-// Takes the eye, where no makeup lies, out of a mask.
-inline void CutOut(const MkMask& eye, MkMask* mask) {
+// Changes the mask where it meets the eye's: each value becomes change(value, the eye's).
+template <typename Change>
+void WhereBoth(const MkMask& eye, MkMask* mask, Change change) {
   if (eye.data == nullptr) return;
   const MkRect both = BK_RectIntersect(&eye.rect, &mask->rect);
   for (int64_t y = both.top; y < both.bottom; ++y) {
     const uint8_t* const from = eye.data + (y - eye.rect.top) * eye.pitch - eye.rect.left;
     uint8_t* const row = mask->data + (y - mask->rect.top) * mask->pitch - mask->rect.left;
-    for (int64_t x = both.left; x < both.right; ++x) row[x] = static_cast<uint8_t>(std::max(row[x] - from[x], 0));
+    for (int64_t x = both.left; x < both.right; ++x) row[x] = static_cast<uint8_t>(change(row[x], from[x]));
   }
+}
+
+// Takes the eye, where no makeup lies, out of a mask.
+inline void CutOut(const MkMask& eye, MkMask* mask) {
+  WhereBoth(eye, mask, [](int value, int open) { return std::max(value - open, 0); });
 }
 
 }  // namespace makeup
