@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kit/fast_math.h"
+#include "platform/saturate.h"
 
 namespace {
 
@@ -35,19 +36,32 @@ MkFixedTransform AlongEyes(const MkRect rects[2]) {
   return along;
 }
 
-Result CutDisc(const MakeupContext& context, int eye, OwnedMask* out) {
-  const MkPoint centre = context.irisCircles.centre[eye];
-  const auto x = static_cast<int32_t>(centre.x), y = static_cast<int32_t>(centre.y);
-  const auto r = static_cast<int32_t>(context.irisCircles.radius[eye]);
-  const MkRect box = {x - r, y - r, x + r + 1, y + r + 1};
-  OwnedMask disc(context.mem, &box);
-  if (!disc) return kErrorNoMemory;
-  if (context.eyeMasks[eye]) MK_CopyMaskOverlap(context.eyeMasks[eye].get(), disc.get());
-  for (int64_t dy = -r; dy <= r; ++dy)
-    for (int64_t dx = -r; dx <= r; ++dx)
-      if (dx * dx + dy * dy > int64_t{r} * r) disc->data[(dy + r) * disc->pitch + dx + r] = 0;
-  *out = std::move(disc);
+// In the frame, between the lids.
+Result Search(MakeupContext* context) {
+  const MkImage& frame = context->frame;
+  const pixels::View view =
+      pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
+  irisdetect::Eye eyes[2];
+  for (int eye = 0; eye < 2; ++eye) {
+    for (int i = 0; i < 4; ++i)
+      eyes[eye].points[i] = {SaturatingTruncate<int32_t>(context->eyeQuads[eye][i].x),
+                             SaturatingTruncate<int32_t>(context->eyeQuads[eye][i].y)};
+    eyes[eye].mask = *context->eyeMasks[eye];
+  }
+  irisdetect::Circle found[2];
+  TRY(QIRIS_LocateIrises(context->mem, context->pool, view, eyes, found));
+  for (int eye = 0; eye < 2; ++eye) {
+    context->irisCircles.centre[eye] = {static_cast<float>(found[eye].x), static_cast<float>(found[eye].y)};
+    context->irisCircles.radius[eye] = found[eye].radius;
+  }
+  context->irisCircles.known = true;
   return kOk;
+}
+
+irisdetect::Circle CircleOf(const MakeupContext& context, int eye) {
+  const MkPoint centre = context.irisCircles.centre[eye];
+  return {static_cast<int32_t>(centre.x), static_cast<int32_t>(centre.y),
+          static_cast<int32_t>(context.irisCircles.radius[eye])};
 }
 
 constexpr VersionInfo kVersion = {0, 2, 0, 18, "Irises 2.0.0.18", "2026", "Belvista irises"};
@@ -82,13 +96,11 @@ Result QIRIS_FindCircles(MakeupContext* context, IrisCircle* first, IrisCircle* 
   context->eyeTransforms[0] = {};
   context->eyeTransforms[1] = AlongEyes(context->eyeRects);
   Result result = context->faceValid != 0 ? MK_GetEyeMasks(context, nullptr, nullptr) : Result(kOk);
-  const auto& circles = context->irisCircles;
-  if (!circles.known) return result == kOk ? Result(kFirstIrisMissing + kSecondIrisMissing) : result;
+  if (result == kOk && !context->irisCircles.known) result = Search(context);
   IrisCircle* const out[2] = {first, second};
   for (int eye = 0; eye < 2; ++eye)
-    if (out[eye] != nullptr)
-      *out[eye] = {static_cast<int32_t>(circles.centre[eye].x), static_cast<int32_t>(circles.centre[eye].y),
-                   circles.radius[eye]};
+    if (const irisdetect::Circle circle = CircleOf(*context, eye); context->irisCircles.known && out[eye] != nullptr)
+      *out[eye] = {circle.x, circle.y, circle.radius};
   return result;
 }
 
@@ -97,7 +109,8 @@ Result QIRIS_Detect(MakeupContext* context, MkMask* first, MkMask* second) {
   OwnedMask(&regions)[2] = context->irisRegions;
   if (!regions[0] || !regions[1]) {
     OwnedMask discs[2];
-    for (int eye = 0; eye < 2; ++eye) TRY(CutDisc(*context, eye, &discs[eye]));
+    for (int eye = 0; eye < 2; ++eye)
+      TRY(QIRIS_CutIrisDisc(context->mem, CircleOf(*context, eye), *context->eyeMasks[eye], &discs[eye]));
     std::move(discs, discs + 2, regions);
   }
   if (first != nullptr) *first = *regions[0];

@@ -1,11 +1,10 @@
 // Where the irises of one face are, and the part of each that shows between the lids. Circles come from the tracker
-// (QIRIS_SetEyeInfo). The picture itself is not searched yet: without circles both irises count as not found.
+// (QIRIS_SetEyeInfo); without them the picture is searched, once for a frame. Codes of the search, kNoFirstIris among
+// them, are passed on, and leave no circles.
 #pragma once
 
+#include "irisdetect/irisdetect.h"
 #include "makeup/context.h"
-
-// Answers for irises that were not found; added up for both.
-inline constexpr int kFirstIrisMissing = 0x1000, kSecondIrisMissing = 0x2000;
 
 // Also turns the context's eye transforms to the face. Outputs may be null, and are written whenever there are circles.
 Result QIRIS_FindCircles(MakeupContext* context, IrisCircle* first, IrisCircle* second);

@@ -70,7 +70,15 @@ TEST(Irises, FollowTheGivenCircles) {
   const Eyes eyes;
   const MakeupStage stage = eyes.On();
   MkMask irises[2], again[2], lids[2];
-  EXPECT_EQ(QIRIS_Detect(stage.context, nullptr, nullptr), kFirstIrisMissing + kSecondIrisMissing);
+  const auto expect_found = [&] {  // in the picture itself
+    IrisCircle found[2] = {};
+    EXPECT_EQ(QIRIS_FindCircles(stage.context, &found[0], &found[1]), kOk);
+    for (int eye = 0; eye < 2; ++eye) {
+      EXPECT_NEAR(found[eye].x, eyes.circles[eye].x, 3);
+      EXPECT_NEAR(found[eye].y, eyes.circles[eye].y, 3);
+    }
+  };
+  expect_found();
   ASSERT_EQ(eyes.GiveTo(stage), kOk);
   ASSERT_EQ(QIRIS_Detect(stage.context, &irises[0], &irises[1]), kOk);
   ASSERT_EQ(MK_GetEyeMasks(stage.context, &lids[0], &lids[1]), kOk);
@@ -104,7 +112,7 @@ TEST(Irises, FollowTheGivenCircles) {
   ASSERT_EQ(QIRIS_FindCircles(stage.context, &found, nullptr), kOk);
   EXPECT_EQ(found.x, moved.x);
   ASSERT_EQ(QIRIS_SetEyeInfo(stage.context, &moved, &none), kOk);
-  EXPECT_EQ(QIRIS_Detect(stage.context, nullptr, nullptr), kFirstIrisMissing + kSecondIrisMissing);
+  expect_found();
 }
 
 TEST(Irises, RefuseOtherTemplates) {
@@ -122,8 +130,6 @@ TEST(Irises, RefuseOtherTemplates) {
     SCOPED_TRACE(&row - cases);
     MakeupStage stage = eyes.On();
     const Shape shape(row.shape);
-    EXPECT_EQ(row.draw(stage, shape, 100), kFirstIrisMissing + kSecondIrisMissing);
-    EXPECT_TRUE(Equal(stage, before));
     ASSERT_EQ(eyes.GiveTo(stage), kOk);
     EXPECT_EQ(row.draw(stage, shape, 0), kOk);
     EXPECT_TRUE(Equal(stage, before));
