@@ -34,6 +34,26 @@ void MixPixels(const uint8_t* row, int64_t bytes, const Between* columns, int64_
   }
 }
 
+// The same for two rows, and both mixed at once. `weight` of `below` in 2048 parts.
+void MixCells(const uint8_t* above, const uint8_t* below, int64_t bytes, const Between* columns, int64_t count,
+              int32_t weight, uint8_t* out) {
+  const hn::FixedTag<uint8_t, 4> d8;
+  const hn::FixedTag<uint8_t, 8> both8;
+  const hn::FixedTag<int16_t, 8> both16;
+  const hn::FixedTag<int16_t, 4> d16;
+  const auto part = hn::Set(d16, static_cast<int16_t>(weight));
+  for (int64_t x = 0; x < count; ++x, out += bytes) {
+    const int64_t at = columns[x].first * bytes;
+    const auto load = [&](int64_t i) {
+      return hn::PromoteTo(both16, hn::Combine(both8, hn::LoadU(d8, below + i), hn::LoadU(d8, above + i)));
+    };
+    const auto left = load(at), way = hn::ShiftLeft<5>(hn::Sub(load(at + bytes), left));
+    const auto rows = hn::Add(left, hn::MulHigh(way, hn::Set(both16, static_cast<int16_t>(columns[x].weight))));
+    const auto upper = hn::LowerHalf(d16, rows), down = hn::Sub(hn::UpperHalf(d16, rows), upper);
+    hn::StoreU(hn::DemoteTo(d8, hn::Add(upper, hn::MulHigh(hn::ShiftLeft<5>(down), part))), d8, out);
+  }
+}
+
 // `weight` of `below` in 2048 parts.
 void MixRows(const uint8_t* HWY_RESTRICT above, const uint8_t* HWY_RESTRICT below, int32_t weight, int64_t count,
              uint8_t* HWY_RESTRICT out) {
@@ -54,6 +74,7 @@ namespace tv {
 
 HWY_EXPORT(MixRows);
 HWY_EXPORT(MixPixels);
+HWY_EXPORT(MixCells);
 
 namespace {
 
@@ -85,6 +106,28 @@ void Interpolate(const uint8_t* from, const pixels::View& source, uint8_t* to, c
   const auto whole = std::find_if(columns.begin(), columns.end(), [&](const Between& column) {
     return kDrawn == 1 || column.first >= source.width - 2;
   });
+  const auto between = [second](const uint8_t* at, int32_t weight) {
+    return static_cast<uint8_t>(*at + ((at[second] - *at) * weight >> 11));
+  };
+  if (kBytes == kDrawn && kDrawn > 1 && down.step >= 2) {  // no row is needed twice
+    const int64_t fast = std::min<int64_t>(whole - columns.begin(), target.width - 1);
+    ForRows(target.width, target.height, [&](int first, int end) {
+      for (int y = first; y < end; ++y) {
+        const Between row(down.start + down.step * y, static_cast<int32_t>(source.height));
+        const uint8_t* const above = from + row.first * source.pitch[0];
+        const uint8_t* const below = source.height > 1 ? above + source.pitch[0] : above;
+        uint8_t* out = to + y * target.pitch[0];
+        HWY_DYNAMIC_DISPATCH(MixCells)(above, below, kBytes, columns.data(), fast, row.weight, out);
+        out += fast * kBytes;
+        for (auto column = columns.begin() + fast; column != columns.end(); ++column)
+          for (int64_t i = column->first * kBytes; i < (column->first + 1) * kBytes; ++i) {
+            const int32_t upper = between(above + i, column->weight), lower = between(below + i, column->weight);
+            *out++ = static_cast<uint8_t>(upper + ((lower - upper) * row.weight >> 11));
+          }
+      }
+    });
+    return;
+  }
   ForRows(target.width, target.height, [&](int first, int end) {
     const size_t count = columns.size() * kDrawn;
     std::vector<uint8_t> rows[2] = {std::vector<uint8_t>(count + 1), std::vector<uint8_t>(count + 1)}, mixed(count);
@@ -97,8 +140,7 @@ void Interpolate(const uint8_t* from, const pixels::View& source, uint8_t* to, c
       out += (whole - columns.begin()) * kDrawn;
       for (auto column = whole; column != columns.end(); ++column) {
         const uint8_t* at = row + column->first * kBytes;
-        for (int i = 0; i < kDrawn; ++i)
-          *out++ = static_cast<uint8_t>(at[i] + ((at[i + second] - at[i]) * column->weight >> 11));
+        for (int i = 0; i < kDrawn; ++i) *out++ = between(at + i, column->weight);
       }
       return rows[y & 1].data();
     };
