@@ -50,6 +50,7 @@ Result Search(MakeupContext* context) {
   }
   irisdetect::Circle found[2];
   TRY(QIRIS_LocateIrises(context->mem, context->pool, view, eyes, found));
+  ForgetRegions(context);
   for (int eye = 0; eye < 2; ++eye) {
     context->irisCircles.centre[eye] = {static_cast<float>(found[eye].x), static_cast<float>(found[eye].y)};
     context->irisCircles.radius[eye] = found[eye].radius;

@@ -77,6 +77,11 @@ TEST(Irises, FollowTheGivenCircles) {
       EXPECT_NEAR(found[eye].x, eyes.circles[eye].x, 3);
       EXPECT_NEAR(found[eye].y, eyes.circles[eye].y, 3);
     }
+    ASSERT_EQ(QIRIS_Detect(stage.context, &irises[0], &irises[1]), kOk);
+    for (int eye = 0; eye < 2; ++eye) {
+      EXPECT_EQ(irises[eye].rect.left, found[eye].x - found[eye].radius);
+      EXPECT_EQ(irises[eye].rect.bottom, found[eye].y + found[eye].radius + 1);
+    }
   };
   expect_found();
   ASSERT_EQ(eyes.GiveTo(stage), kOk);
