@@ -120,6 +120,22 @@ Result BendOnBothEyes(MakeupContext* context, const MkTemplate& shape, int32_t r
   });
 }
 
+// The upper lid's line of a template for the whole lid. Two points are its ends, with an arch of a quarter of their
+// distance between them.
+MkTemplate LidLineOf(const MkTemplate& shape, int32_t (*points)[2]) {
+  if (shape.image.format == 0 || shape.point_count < 2) return {};
+  const int32_t(*const p)[2] = shape.points;
+  std::copy_n(&p[0][0], 2 * std::min<int64_t>(shape.point_count, 3), &points[0][0]);
+  if (shape.point_count == 2) {
+    const MkPoint a = {static_cast<float>(p[0][0]), static_cast<float>(p[0][1])},
+                  b = {static_cast<float>(p[1][0]), static_cast<float>(p[1][1])};
+    const MkPoint top = Rounded(Middle(a, b) - QuarterTurn(b - a) / 4);
+    points[1][0] = SaturatingTruncate<int32_t>(top.x), points[1][1] = SaturatingTruncate<int32_t>(top.y);
+    std::copy_n(p[1], 2, points[2]);
+  }
+  return {shape.image, points, 3};
+}
+
 }  // namespace
 }  // namespace makeup
 
@@ -137,11 +153,15 @@ int32_t MK_LashReduction(const MakeupContext* context, const MkTemplate& lashes)
 
 Result MK_PrepareEyeTemplateMasks(MakeupContext* context, int region, int64_t with_lower) {
   if (context == nullptr) return kErrorInvalidArgument;
-  if (region != kLinerRegion && region != kLashRegion) return kOk;
+  if (region < kShadowRegion || region > kLashRegion) return kOk;
   auto& maps = context->templateMaps;
   if (maps.region != region) maps.upperDone = maps.lowerDone = false;
   maps.region = region;
-  const auto& line = region == kLinerRegion ? context->eyeliner : context->eyelash;
+  int32_t points[3][2];
+  MakeupContext::Line lid;
+  if (region == kShadowRegion) lid.upper = makeup::LidLineOf(context->eyeShadow.shape, points);
+  if (region == kHighlightRegion) lid.upper = makeup::LidLineOf(context->eyeShadow.highlight, points);
+  const auto& line = region == kLinerRegion ? context->eyeliner : region == kLashRegion ? context->eyelash : lid;
   const auto reduction = [&](const MkTemplate& shape) {
     return region == kLashRegion ? MK_LashReduction(context, shape) : 1;
   };

@@ -92,10 +92,11 @@ Result BuildMap(TMemHandle memory, const Eye& eye, const MkRect& shape, const Mk
                   exact, map);
 }
 
-// The eye as the template knows it: an arch as high as every template's, whatever the lids do.
-Eye EyeOf(const MkPoint quad[4], const MkPoint shape[4], bool first) {
+// The eye as the template knows it. Eye shadow has an arch as high as every template's, whatever the lids do.
+Eye EyeOf(const MkPoint quad[4], const MkPoint shape[4], bool first, bool even_arch) {
   const MkPoint middle = Middle(quad[0], quad[2]), up = QuarterTurn(quad[0] - quad[2]);
   Eye eye = {{}, {quad[0], middle + up / 4, quad[2], middle - up / 5}, quad[3], first};
+  if (!even_arch) std::copy_n(quad, 4, eye.face);
   std::copy_n(shape, 4, eye.shape);
   if (!first) std::swap(eye.face[0], eye.face[2]);  // from the outer corner, like the template
   return eye;
@@ -108,25 +109,46 @@ int32_t StepFor(const MakeupContext& context) {
   return BK_FastSqrt(Dot(down, down)) < 600 || BK_FastSqrt(Dot(across, across)) < 375 ? 4 : 8;
 }
 
+Result BuildMaps(MakeupContext* context, const MkTemplate& shape, const MkImage& frame, bool even_arch,
+                 MkCoordMap (&maps)[2]) {
+  if (shape.point_count != 4) return kErrorBadPoint;
+  const MkRect rect = {0, 0, shape.image.width, shape.image.height};
+  MkPoint points[2][4];
+  for (int i = 0; i < 4; ++i) {
+    const auto x = static_cast<float>(shape.points[i][0]), y = static_cast<float>(shape.points[i][1]);
+    points[0][i] = {x, y};
+    points[1][i] = {static_cast<float>(rect.right - 1) - x, y};
+  }
+  return kit::RunEach(context->pool, 2, [&](int64_t i) {
+    return BuildMap(context->mem, EyeOf(context->eyeQuads[i], points[i], i == 0, even_arch), rect, frame,
+                    StepFor(*context), &maps[i]);
+  });
+}
+
+// The template lies between both lids, so the lower lid's map is like the upper one's.
+Result BuildLidMaps(MakeupContext* context, int region, const MkTemplate& shape, const MkImage& frame) {
+  auto& maps = context->templateMaps;
+  const int64_t own = kBetweenLids + region;
+  if (maps.region != own) maps.upperDone = maps.lowerDone = false;
+  maps.region = own;
+  if (!maps.upperDone) TRY(BuildMaps(context, shape, frame, false, maps.upper));
+  maps.upperDone = true;
+  maps.upper[1].mirrored = true;
+  const auto& line = region == kLinerRegion ? context->eyeliner : context->eyelash;
+  if (line.lowerEnabled == 0 || maps.lowerDone) return kOk;
+  TRY(BuildMaps(context, shape, frame, false, maps.lower));
+  maps.lowerDone = maps.lower[1].mirrored = true;
+  return kOk;
+}
+
 }  // namespace
 
 Result MK_PrepareEyeShadowMaps(MakeupContext* context, int kind, const MkTemplate* shape, const MkImage* frame) {
   if (context == nullptr || shape == nullptr || frame == nullptr) return kErrorInvalidArgument;
-  if (kind != 0) return kErrorNotThere;
+  if (kind == kLinerRegion || kind == kLashRegion) return BuildLidMaps(context, kind, *shape, *frame);
   auto& maps = context->templateMaps;
-  if (maps.shadowDone) return kOk;
-  if (shape->point_count != 4) return kErrorBadPoint;
-  const MkRect rect = {0, 0, shape->image.width, shape->image.height};
-  MkPoint points[2][4];
-  for (int i = 0; i < 4; ++i) {
-    const auto x = static_cast<float>(shape->points[i][0]), y = static_cast<float>(shape->points[i][1]);
-    points[0][i] = {x, y};
-    points[1][i] = {static_cast<float>(rect.right - 1) - x, y};
-  }
-  TRY(kit::RunEach(context->pool, 2, [&](int64_t i) {
-    return BuildMap(context->mem, EyeOf(context->eyeQuads[i], points[i], i == 0), rect, *frame, StepFor(*context),
-                    &maps.shadow[i]);
-  }));
+  if (kind != kShadowRegion || maps.shadowDone) return kOk;
+  TRY(BuildMaps(context, *shape, *frame, true, maps.shadow));
   maps.shadowDone = true;
   return kOk;
 }

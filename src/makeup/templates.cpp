@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "kit/geometry.h"
+#include "makeup/template_modes.h"
 #include "platform/saturate.h"
 
 namespace {
 
-constexpr int kShrinkFirst = 4;  // mode of MK_BuildTemplateMask
-constexpr int kOne = 0x10000;    // positions are in 16.16
+constexpr int kNearest = 1, kShrinkFirst = 4, kSpread = 5;  // modes of MK_BuildTemplateMask
+constexpr int kOne = 0x10000;                               // positions are in 16.16
 
 // A template's samples by its own coordinates.
 struct Samples {
@@ -56,18 +57,26 @@ struct Walk {
 };
 
 // Draws the template into `out`, whose pixels read at `map` (from the picture to the template).
-void DrawAffine(const MkMask& shape, const float map[6], MkMask* out) {
+void DrawAffine(const MkMask& shape, const float map[6], bool nearest, MkMask* out) {
   constexpr float kFarthest = 0x1p28f;
   int64_t c[6];
   for (int i = 0; i < 6; ++i) c[i] = SaturatingTruncate<int64_t>(std::clamp(map[i], -kFarthest, kFarthest) * kOne);
   const Samples samples(shape);
   const int64_t left = out->rect.left, width = kit::Width(out->rect);
+  const int64_t beyond = nearest ? 0 : 1, half = nearest ? kOne / 2 : 0;
   for (int64_t y = out->rect.top; y < out->rect.bottom; ++y) {
-    const Walk across = {c[0] * left + c[1] * y + c[2], c[0]}, down = {c[3] * left + c[4] * y + c[5], c[3]};
+    const Walk across = {c[0] * left + c[1] * y + c[2] + half, c[0]},
+               down = {c[3] * left + c[4] * y + c[5] + half, c[3]};
     int64_t first = 0, end = width;
-    across.Limit(int64_t{shape.rect.left} * kOne, (int64_t{shape.rect.right} - 1) * kOne, &first, &end);
-    down.Limit(int64_t{shape.rect.top} * kOne, (int64_t{shape.rect.bottom} - 1) * kOne, &first, &end);
+    across.Limit(int64_t{shape.rect.left} * kOne, (shape.rect.right - beyond) * kOne, &first, &end);
+    down.Limit(int64_t{shape.rect.top} * kOne, (shape.rect.bottom - beyond) * kOne, &first, &end);
     uint8_t* const row = out->data + (y - out->rect.top) * out->pitch;
+    if (nearest) {
+      for (int64_t i = first; i < end; ++i)
+        row[i] = samples.At(static_cast<int32_t>((across.start + i * c[0]) >> 16),
+                            static_cast<int32_t>((down.start + i * c[3]) >> 16));
+      continue;
+    }
     for (int64_t i = first; i < end; ++i) row[i] = samples.Between(across.start + i * c[0], down.start + i * c[3]);
   }
 }
@@ -118,11 +127,13 @@ Result MK_BuildTemplateMask(TMemHandle memory, const MkMask* shape, const MkPoin
   if (!*out) return kErrorNoMemory;
   std::fill_n((*out)->data, (*out)->pitch * kit::Height(place), fill);
 
+  const bool larger = kit::Width(place) < kit::Width(shape->rect) && kit::Height(place) < kit::Height(shape->rect);
+  if (mode == kSpread && larger) return makeup::Spread(memory, *shape, onto_face, out->get());
   MkMask source = *shape;
   MkPoint points[3] = {from[0], from[1], from[2]};
   OwnedMask smaller;
   if (mode == kShrinkFirst) TRY(Shrink(memory, place, &source, points, &smaller));
-  if (BK_AffineFromTriangles(points, to, back) == kOk) DrawAffine(source, back, out->get());
+  if (BK_AffineFromTriangles(points, to, back) == kOk) DrawAffine(source, back, mode == kNearest, out->get());
   return kOk;
 }
 
