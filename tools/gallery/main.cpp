@@ -15,6 +15,7 @@ int RunFace3D(const Task& task);
 int RunFaceColor(const Task& task);
 int RunFeatures(const Task& task);
 int RunFormats(const Task& task);
+int RunIrises(const Task& task);
 int RunLook(const Task& task);
 int RunMasks(const Task& task);
 int RunObject(const Task& task);
@@ -35,6 +36,7 @@ constexpr Subcommand kSubcommands[] = {
     {"face3d", "the 3D head fitted to each face, and skin smoothed without and with it", RunFace3D},
     {"facecolor", "the colour of the largest face by four lights, and where it is measured", RunFaceColor},
     {"formats", "the photo to the working format and back, for every format of the caller", RunFormats},
+    {"irises", "both circles of each iris, the tracker's and the search's, close up", RunIrises},
     {"look", "writes a configuration buffer for --look: day, evening, or what the words say", RunLook},
     {"masks", "where the kit finds skin, eyes, mouths, brows and noses; with the word drawn: on drawn faces", RunMasks},
     {"object", "what the image object makes of the photo by itself", RunObject},
