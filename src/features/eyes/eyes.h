@@ -3,8 +3,6 @@
 //
 // Order: a feature's setters, then its process, which changes the image in place. Pointers to levels, colours and
 // templates stay the caller's and must live until then.
-//
-// Double eyelids are not there yet: their calls answer kErrorNotThere.
 #pragma once
 
 #include <cstdint>
