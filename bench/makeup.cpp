@@ -1,5 +1,5 @@
-// Lips, blush, eye shadow and the iris search against OpenCV over the same pixels, one thread, on the portrait enlarged
-// to a camera still.
+// Lips, blush, eye shadow, lid lines and the iris search against OpenCV over the same pixels, one thread, on the
+// portrait enlarged to a camera still.
 #include "features/makeup/makeup.h"
 
 #include <benchmark/benchmark.h>
@@ -72,6 +72,13 @@ struct Drawn {
   cv::Mat pixels;
 };
 
+// As cv::remap takes them.
+void PositionsOf(const MkCoordMap& map, cv::Mat* positions) {
+  positions->create(kit::Height(map.rect), kit::Width(map.rect), CV_32FC2);
+  for (size_t i = 0; i < 2 * positions->total(); ++i)
+    positions->ptr<float>()[i] = static_cast<float>(map.positions[static_cast<int64_t>(i)]) / 65536;
+}
+
 void MeasureTemplates(Portrait& portrait) {
   static MakeupContext* const context = portrait.context;
   static MkImage frame = MK_ToInternalImage(&portrait.image);
@@ -89,9 +96,7 @@ void MeasureTemplates(Portrait& portrait) {
   };
   build();
   static const MkCoordMap& map = context->templateMaps.shadow[0];
-  positions.create(kit::Height(map.rect), kit::Width(map.rect), CV_32FC2);
-  for (size_t i = 0; i < 2 * positions.total(); ++i)
-    positions.ptr<float>()[i] = static_cast<float>(map.positions[static_cast<int64_t>(i)]) / 65536;
+  PositionsOf(map, &positions);
   const auto remap = [] { cv::remap(shadow.pixels, out, positions, cv::noArray(), cv::INTER_LINEAR); };
   Measure("eye shadow map of one eye against remap (at most 4)/ours", build);
   Measure("eye shadow map of one eye against remap (at most 4)/peer", remap);
@@ -119,6 +124,27 @@ void MeasureTemplates(Portrait& portrait) {
   Measure("blush mask of one cheek against warpAffine (at most 1.2)/peer", [] {
     cv::warpAffine(blush.pixels, out, affine, {kit::Width(place), kit::Height(place)}, cv::INTER_LINEAR);
   });
+}
+
+void MeasureLidMap() {
+  static Portrait portrait;
+  static MakeupContext* const context = portrait.context;
+  static Drawn liner(drawn_makeup::Liner());
+  static cv::Mat positions, out;
+  liner.shape.image.format = MK_FMT_GREY;
+  context->eyeliner.upper = liner.shape;
+  std::fill_n(context->eyeQuads[1], 4, MkPoint{100, 100});  // only one eye gets a map
+  const auto build = [] {
+    context->templateMaps.region = -1;
+    BK_ThreadPool* const pool = std::exchange(context->pool, nullptr);
+    Must(MK_PrepareEyeTemplateMasks(context, kLinerRegion, 0));
+    context->pool = pool;
+  };
+  build();
+  PositionsOf(context->templateMaps.upper[0], &positions);
+  Measure("lid map of one eye against remap (at most 2.5)/ours", build);
+  Measure("lid map of one eye against remap (at most 2.5)/peer",
+          [] { cv::remap(liner.pixels, out, positions, cv::noArray(), cv::INTER_LINEAR); });
 }
 
 void MeasureIrises() {
@@ -178,6 +204,7 @@ int main(int argc, char** argv) {
     cv::cvtColor(hsv, out, cv::COLOR_HSV2BGR);
   });
   MeasureTemplates(portrait);
+  MeasureLidMap();
   MeasureIrises();
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

@@ -1,6 +1,8 @@
-// Lines along the lids: liner and lashes. Templates are black on white, and their ink takes the look's colour.
+// Lines along the lids: liner and lashes. Templates are black on white, and their ink takes the look's colour; liners
+// may bring colours of their own.
 #include <algorithm>
 
+#include "features/eyes/coloured_line.h"
 #include "features/eyes/eyes.h"
 #include "features/makeup/layers.h"
 #include "makeup/blend.h"
@@ -24,6 +26,11 @@ constexpr Kind kLashes = {&MakeupContext::eyelash, kLashRegion, kMergeSmooth};
 Result Draw(MakeupContext* context, MkImage* frame, const Kind& kind, const MkTemplate& shape,
             const MkCoordMap (&maps)[2], int64_t strength) {
   if (strength == 0 || shape.image.format == 0) return kOk;
+  if (kind.region == kLinerRegion && shape.image.format == MK_FMT_PACKED7_ALPHA) {
+    // A coloured line that cannot be drawn is left out, and the other lid still gets its own.
+    static_cast<void>(DrawColouredLine(context, *frame, shape, maps, strength));
+    return kOk;
+  }
   if (shape.point_count != 3) return kErrorBadPoint;
   if (shape.image.format != MK_FMT_GREY) return kErrorNotGrey;
   MkMask ink = makeup::LayerOf(shape, 0);
