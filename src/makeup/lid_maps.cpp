@@ -10,44 +10,10 @@
 namespace makeup {
 namespace {
 
-constexpr int32_t kFarthest = 1 << 28;  // pixels that no picture has
-
 struct Line {
   MkRect shape;       // the template
   MkPoint points[3];  // in it: the ends, and a point between them
 };
-
-// How the template's curve and the lid's differ.
-struct Bend {
-  float stretch;  // of the distance from the curve; below 0: to the other side
-  float corner;   // of the same near the outer corner
-};
-
-Bend Compare(const Parabola& lid, MkPoint middle) {
-  constexpr float kMostStretch = 3.6f;
-  const MkPoint a = lid.At(1.0f / 3), b = lid.At(2.0f / 3), top = lid.At(0.5f), chord = 0.5f * (a + b);
-  const float arch = 4 * Length(chord - top);
-  float stretch = arch > 0 ? Length(b - a) / arch : kMostStretch;
-  stretch = stretch <= 1 ? 1 : stretch < 2.5f ? stretch : std::min(0.8f * stretch + 0.5f, kMostStretch);
-  const float to_chord = Length(middle - chord), to_top = Length(middle - top);
-  const bool half_way = 0.8f * to_chord < to_top && to_top < 1.2f * to_chord;
-  return {to_top <= to_chord ? stretch : -stretch, half_way ? 1.5f : 1.0f};
-}
-
-// Where the template may come to lie. A lid flatter than the template's line needs more room.
-MkRect Room(const Line& line, const Similarity& onto_face, MkPoint off) {
-  MkPoint low = {INFINITY, INFINITY}, high = {-INFINITY, -INFINITY};
-  for (const int32_t x : {line.shape.left, line.shape.right})
-    for (const int32_t y : {line.shape.top, line.shape.bottom}) {
-      const MkPoint p = Rounded(onto_face.At({static_cast<float>(x), static_cast<float>(y)}));
-      low = {std::min(low.x, p.x), std::min(low.y, p.y)};
-      high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-    }
-  const MkPoint more = {std::trunc(std::max(off.x, 0.0f)), std::trunc(std::max(off.y, 0.0f))};
-  low = low - more, high = high + more;
-  const auto whole = [](float at) { return std::clamp(SaturatingTruncate<int32_t>(at), -kFarthest, kFarthest); };
-  return {whole(low.x), whole(low.y), whole(high.x), whole(high.y)};
-}
 
 enum class Flip { kNever, kIfNeeded, kDone };  // a template that bends the other way is read upside down
 
@@ -62,7 +28,7 @@ Result BendAlong(TMemHandle memory, const MkImage& frame, Line line, const MkPoi
   const MkPoint middle = Rounded(onto_face.At(line.points[1]));
   Parabola face, shape;
   if (face.Fit(lid[0], lid[1], lid[2]) != kOk || shape.Fit(lid[0], middle, lid[2]) != kOk) return kOk;
-  Bend bend = Compare(face, middle);
+  Bend bend = Compare(face, middle, 3.6f, 1);
   if (flipped) {
     bend.stretch = std::fabs(bend.stretch);
   } else if (bend.stretch < 0 && flip == Flip::kIfNeeded) {
@@ -70,7 +36,7 @@ Result BendAlong(TMemHandle memory, const MkImage& frame, Line line, const MkPoi
     for (MkPoint& point : line.points) point.y = last - point.y;
     return BendAlong(memory, frame, line, lid, clockwise, Flip::kDone, map);
   }
-  const MkRect room = Room(line, onto_face, middle - lid[1]);
+  const MkRect room = Room(line.shape, onto_face, middle - lid[1]);
   const MkRect seen = {std::max(room.left, 0), std::max(room.top, 0), std::min(room.right, frame.width),
                        std::min(room.bottom, frame.height)};
   float near = Parabola::kNowhere;
@@ -79,13 +45,10 @@ Result BendAlong(TMemHandle memory, const MkImage& frame, Line line, const MkPoi
     const float t = near = face.Nearest(p, near == Parabola::kNowhere ? nullptr : &near);
     if (t == Parabola::kNowhere) return kNoSource;
     const MkPoint way = p - face.At(t);
-    MkPoint normal = QuarterTurn(shape.Tangent(t));
-    normal = normal / (Dot(normal, way) > 0 ? Length(normal) : -Length(normal));
+    MkPoint normal = NormalTowards(way, shape.Tangent(t));
     float distance = bend.stretch * Length(way);
     if (t <= kCorner) {
-      const float c = BK_FastCos((flipped ? t : kCorner - t) * kMostTurn);
-      const float s = BK_FastSqrt(1 - c * c) * (clockwise ? 1.0f : -1.0f);
-      normal = {normal.x * c - normal.y * s, normal.x * s + normal.y * c};
+      normal = Turned(normal, (flipped ? t : kCorner - t) * kMostTurn, clockwise);
       distance *= bend.corner;
     }
     const MkPoint q = shape.At(t) + distance * normal, at = {std::trunc(q.x), std::trunc(q.y)};

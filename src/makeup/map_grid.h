@@ -1,5 +1,5 @@
 // What maps that bend a template have in common: the way between a face and its template, the nearest point of a curve,
-// and the walk that works out a few positions exactly and takes means between them.
+// how far one is bent, and the walk that works out a few positions exactly and takes means between them.
 #pragma once
 
 #include <algorithm>
@@ -69,6 +69,50 @@ class Parabola {
  private:
   MkPoint k_[3];
 };
+
+// How the template's curve and the lid's differ.
+struct Bend {
+  float stretch;  // of the distance from the curve; below 0: to the other side
+  float corner;   // of the same near the outer corner
+};
+
+// `middle`: the template's, placed on the face. It changes sides when it lies `side` times as far from the lid's top as
+// from its chord.
+inline Bend Compare(const Parabola& lid, MkPoint middle, float most_stretch, float side) {
+  const MkPoint a = lid.At(1.0f / 3), b = lid.At(2.0f / 3), top = lid.At(0.5f), chord = 0.5f * (a + b);
+  const float arch = 4 * Length(chord - top);
+  float stretch = arch > 0 ? Length(b - a) / arch : most_stretch;
+  stretch = stretch <= 1 ? 1 : stretch < 2.5f ? stretch : std::min(0.8f * stretch + 0.5f, most_stretch);
+  const float to_chord = Length(middle - chord), to_top = Length(middle - top);
+  const bool half_way = 0.8f * to_chord < to_top && to_top < 1.2f * to_chord;
+  return {to_top <= side * to_chord ? stretch : -stretch, half_way ? 1.5f : 1.0f};
+}
+
+// Where the template may come to lie. `off`: how far its middle lies from the face's, which needs more room.
+inline MkRect Room(const MkRect& shape, const Similarity& onto_face, MkPoint off) {
+  static constexpr int32_t kFarthest = 1 << 28;  // pixels that no picture has
+  MkPoint low = {INFINITY, INFINITY}, high = {-INFINITY, -INFINITY};
+  for (const int32_t x : {shape.left, shape.right})
+    for (const int32_t y : {shape.top, shape.bottom}) {
+      const MkPoint p = Rounded(onto_face.At({static_cast<float>(x), static_cast<float>(y)}));
+      low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+      high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+    }
+  const MkPoint more = {std::trunc(std::max(off.x, 0.0f)), std::trunc(std::max(off.y, 0.0f))};
+  low = low - more, high = high + more;
+  const auto whole = [](float at) { return std::clamp(SaturatingTruncate<int32_t>(at), -kFarthest, kFarthest); };
+  return {whole(low.x), whole(low.y), whole(high.x), whole(high.y)};
+}
+
+// Of length 1, on the side of the curve to which `way` leads.
+inline MkPoint NormalTowards(MkPoint way, MkPoint tangent) {
+  const MkPoint normal = QuarterTurn(tangent);
+  return normal / (Dot(normal, way) > 0 ? Length(normal) : -Length(normal));
+}
+inline MkPoint Turned(MkPoint p, float angle, bool clockwise) {
+  const float c = BK_FastCos(angle), s = BK_FastSqrt(1 - c * c) * (clockwise ? 1.0f : -1.0f);
+  return {p.x * c - p.y * s, p.x * s + p.y * c};
+}
 
 // What becomes of the places between a position and one that has no source.
 enum class LoneNeighbour { kDropped, kCopied };

@@ -28,11 +28,7 @@ struct Lid {
     if (Dot(normal, way) <= 0) normal = -1 * normal;
     const float length = BK_FastSqrt(Dot(normal, normal));
     if (length > 0) normal = normal / length;
-    if (t <= 1.0f / 3) {  // the outer end fans out
-      const float c = BK_FastCos((1.0f / 3 - t) * 0.7853982f);
-      const float s = BK_FastSqrt(1 - c * c) * (first_eye ? 1.0f : -1.0f);
-      normal = {normal.x * c - normal.y * s, normal.x * s + normal.y * c};
-    }
+    if (t <= 1.0f / 3) normal = Turned(normal, (1.0f / 3 - t) * 0.7853982f, first_eye);  // the outer end fans out
     *out = drawn.At(t) + BK_FastSqrt(Dot(way, way)) * normal;
     return true;
   }
@@ -46,22 +42,6 @@ float UpperShare(MkPoint p, const Lid& upper, const Lid& lower, MkPoint up) {
   if (side < 0) return 0;
   const float near = Dot(from_upper, from_upper), far = Dot(from_lower, from_lower);
   return side > 0 ? near / (near + far) : 1;
-}
-
-// The template's place on the face, larger where the lid lies further out than the template's.
-MkRect PlaceOf(const MkRect& shape, const Similarity& onto_face, MkPoint off, const MkImage& frame) {
-  MkPoint low = {INFINITY, INFINITY}, high = {-INFINITY, -INFINITY};
-  for (const int32_t x : {shape.left, shape.right})
-    for (const int32_t y : {shape.top, shape.bottom}) {
-      const MkPoint p = Rounded(onto_face.At({static_cast<float>(x), static_cast<float>(y)}));
-      low = {std::min(low.x, p.x), std::min(low.y, p.y)};
-      high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-    }
-  const MkPoint more = {std::trunc(std::max(off.x, 0.0f)), std::trunc(std::max(off.y, 0.0f))};
-  low = low - more, high = high + more;
-  const auto within = [](float at, int32_t side) { return std::clamp(SaturatingTruncate<int32_t>(at), 0, side); };
-  return {within(low.x, frame.width), within(low.y, frame.height), within(high.x, frame.width),
-          within(high.y, frame.height)};
 }
 
 Result BuildMap(TMemHandle memory, const Eye& eye, const MkRect& shape, const MkImage& frame, int32_t step,
@@ -88,8 +68,10 @@ Result BuildMap(TMemHandle memory, const Eye& eye, const MkRect& shape, const Mk
     const auto read = [&](MkPoint q) { return back.At({std::trunc(q.x), std::trunc(q.y)}); };
     return Inside(shape, share * read(above) + (1 - share) * read(below));
   };
-  return WalkGrid(memory, PlaceOf(shape, onto_face, upper_drawn - eye.face[1], frame), step, LoneNeighbour::kCopied,
-                  exact, map);
+  const MkRect room = Room(shape, onto_face, upper_drawn - eye.face[1]);
+  const MkRect seen = {std::max(room.left, 0), std::max(room.top, 0), std::min(room.right, frame.width),
+                       std::min(room.bottom, frame.height)};
+  return WalkGrid(memory, seen, step, LoneNeighbour::kCopied, exact, map);
 }
 
 // The eye as the template knows it. Eye shadow has an arch as high as every template's, whatever the lids do.

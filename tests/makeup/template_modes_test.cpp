@@ -1,4 +1,6 @@
 // The ways to bring a template onto a face that no feature uses yet.
+#include "makeup/template_modes.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -32,7 +34,8 @@ TEST(TemplateModes, LayTheTemplateOntoItsPoints) {
     int mode;
     float scale;
     double off;  // at most
-  } cases[] = {{1, 1, 0}, {1, 2, 2}, {5, 0.5f, 2}, {5, 0.04f, 32}, {5, 2, 2}};
+  } cases[] = {{1, 1, 0}, {1, 2, 2}, {5, 0.5f, 2}, {5, 0.04f, 32}, {5, 2, 2}, {6, 1, 2},
+               {6, 2, 6}, {7, 1, 2}, {7, 2, 2},    {7, 0.3f, 4},   {8, 1, 4}, {8, 2, 4}};
   const Ramp ramp({0, 0, 80, 60});
   const MkPoint from[3] = {{10, 40}, {40, 20}, {70, 40}};
   for (const auto& row : cases) {
@@ -46,6 +49,83 @@ TEST(TemplateModes, LayTheTemplateOntoItsPoints) {
       for (int x = width / 4; x < width * 3 / 4; ++x)
         ASSERT_NEAR(At(out, 100 + x, 50 + y), Ramp::Value(x / row.scale, y / row.scale), row.off) << x << ", " << y;
   }
+}
+
+// A line along the template's curve comes to lie on the face's, which has another arch, or bends to the other side.
+TEST(TemplateModes, BendALineOntoTheFace) {
+  const struct {
+    int mode;
+    float arch;
+    MkPoint along;  // the face's chord
+  } cases[] = {{6, 30, {200, 0}}, {6, 70, {200, 0}}, {7, 30, {200, 0}},  {7, 70, {200, 40}}, {7, -40, {200, 0}},
+               {7, 20, {60, 0}},  {8, 30, {200, 0}}, {8, 70, {200, 40}}, {8, -40, {200, 0}}};
+  constexpr MkRect kRect = {0, 0, 260, 160};
+  const MkPoint from[3] = {{30, 100}, {130, 50}, {230, 100}};
+  OwnedMask line(nullptr, &kRect);
+  for (int y = 0; y < 160; ++y)
+    for (int x = 0; x < 260; ++x) {
+      const double u = (x - 130) / 100.0, curve = 50 + 50 * u * u;
+      line->data[y * line->pitch + x] = std::abs(u) <= 1 && std::abs(y - curve) < 5 ? 255 : 0;
+    }
+  for (const auto& row : cases) {
+    SCOPED_TRACE(testing::Message() << row.mode << ", " << row.arch << ", " << row.along.x);
+    const MkPoint start = {100, 150}, end = start + row.along, up = {row.along.y, -row.along.x};
+    const MkPoint top = (start + end) / 2 + (row.arch / std::hypot(up.x, up.y)) * up, to[3] = {start, top, end};
+    OwnedMask out;
+    ASSERT_EQ(MK_BuildTemplateMask(nullptr, line.get(), from, to, &out, row.mode, 0, 1), kOk);
+    EXPECT_GT(At(out, static_cast<int>(top.x), static_cast<int>(top.y)), 127);
+    const MkPoint off = top - (40 / std::hypot(up.x, up.y)) * up;  // nothing is there
+    EXPECT_LT(At(out, static_cast<int>(off.x), static_cast<int>(off.y)), 64);
+  }
+}
+
+TEST(TemplateModes, MemoryMayRunOut) {
+  const Ramp ramp({0, 0, 80, 60});
+  const MkPoint from[3] = {{10, 40}, {40, 20}, {70, 40}}, to[3] = {{10, 30}, {25, 20}, {40, 30}};
+  for (const int mode : {5, 6, 7, 8}) {
+    const int64_t blocks = platform::LiveHeapBlocks();
+    for (int64_t n = 1, left = 0; left == 0; ++n) {
+      ASSERT_LT(n, 100);
+      platform::FailAllocation(n);
+      OwnedMask out;
+      const Result result = MK_BuildTemplateMask(nullptr, ramp.mask.get(), from, to, &out, mode, 0, 1);
+      left = platform::FailAllocation(0);
+      EXPECT_EQ(result, left == 0 ? kErrorNoMemory : kOk) << mode << ", " << n;
+    }
+    EXPECT_EQ(platform::LiveHeapBlocks(), blocks) << mode;
+  }
+}
+
+TEST(TemplateModes, ControlPointsHoldAPicture) {
+  const MkPoint from[5] = {{10, 10}, {70, 12}, {68, 50}, {12, 48}, {40, 30}};
+  const Ramp ramp({0, 0, 80, 60});
+  MkImage image = {};
+  image.format = MK_FMT_GREY, image.width = 80, image.height = 60;
+  image.plane[0] = ramp.mask->data, image.pitch[0] = static_cast<int32_t>(ramp.mask->pitch);
+  for (const uint32_t kind : {kWarpAffine, kWarpSimilarity, kWarpRigid, kWarpThinPlate})
+    for (const MkPoint moved : {MkPoint{0, 0}, MkPoint{6, -5}}) {  // the last point, against the others
+      SCOPED_TRACE(testing::Message() << kind << ", " << moved.x);
+      MkPoint to[5], origin;
+      for (int i = 0; i < 5; ++i) to[i] = MkPoint{from[i].y, -from[i].x} + MkPoint{20, 200};  // a quarter turn
+      to[4] = to[4] + moved;
+      MkImage out;
+      ASSERT_EQ(MK_WarpTemplateMesh(nullptr, &image, &out, &origin, from, to, 5, 0, kind), kOk);
+      const auto at = [&](MkPoint p) {
+        return static_cast<double>(MK_GetLuma(&out, std::lround(p.x - origin.x), std::lround(p.y - origin.y)));
+      };
+      for (int i = 0; i < 5; ++i) EXPECT_NEAR(at(to[i]), Ramp::Value(from[i].x, from[i].y), 3) << i;
+      if (moved.x == 0) {
+        EXPECT_NEAR(at({20 + 20, 200 - 30}), Ramp::Value(30, 20), 3);
+      }
+      MK_FreeImage(nullptr, &out);
+    }
+  MkPoint origin;
+  MkImage out;
+  const MkPoint one_spot[4] = {{5, 5}, {5, 5}, {5, 5}, {5, 5}};
+  EXPECT_EQ(MK_WarpTemplateMesh(nullptr, &image, &out, &origin, one_spot, from, 4, 0, kWarpThinPlate), -2);
+  EXPECT_EQ(MK_WarpTemplateMesh(nullptr, &image, &out, &origin, from, from, 0, 0, kWarpAffine), -2);
+  image.format = MK_FMT_NV21;
+  EXPECT_EQ(MK_WarpTemplateMesh(nullptr, &image, &out, &origin, from, from, 5, 0, kWarpAffine), -101);
 }
 
 // Every kind of lid map puts the template's corners and lid onto the eye's, on both sides.
