@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "irisdetect/steps.h"
+#include "kit/mask.h"
 
 namespace irisdetect {
 namespace {
@@ -20,6 +21,26 @@ void ReadMask(const WorkingFrame& frame, int64_t eye_width, const MkMask& mask, 
   for (int y = 0; y < eye->height; ++y)
     for (int64_t x = skip; x < eye->width - skip; ++x)
       eye->mask[int64_t{y} * eye->width + x] = Holds(mask, frame.ToPicture(eye->origin.x + x, eye->origin.y + y));
+}
+
+// Of the lid that runs from one point of the outline to another, at a column between them.
+int64_t RowOfLid(const Outline& outline, int64_t from, int64_t to, int64_t x) {
+  for (int64_t i = from; i < to; ++i) {
+    const Point &a = outline[i], &b = outline[(i + 1) % outline.size()];
+    if (a.x != b.x && std::min(a.x, b.x) <= x && x <= std::max(a.x, b.x))
+      return a.y + (b.y - a.y) * (x - a.x) / (b.x - a.x);
+  }
+  return outline[from].y;
+}
+
+// Leaves out the eye's corners, too.
+void FillBetweenLids(const Outline& outline, EyePlane* eye) {
+  const int64_t half = outline.size() / 2, left = outline[0].x, right = outline[half].x, skip = (right - left) / 10;
+  for (int64_t x = left + skip; x <= right - skip; ++x) {
+    const int64_t bottom = RowOfLid(outline, half, 2 * half, x);
+    for (int64_t y = RowOfLid(outline, 0, half, x); y < bottom; ++y)
+      eye->mask[(y - eye->origin.y) * eye->width + x - eye->origin.x] = 1;
+  }
 }
 
 uint32_t Colour(int y, int u, int v) {
@@ -123,7 +144,10 @@ Result ReadEye(TMemHandle memory, const pixels::View& picture, const Layout& lay
   out->mask = MemBlock<uint8_t>::Zeroed(memory, size);
   out->edges = MemBlock<Edge>(memory, size);
   if (!out->colours || !out->mask || !out->edges) return kErrorNoMemory;
-  ReadMask(layout.frame, layout.eye_width[index], mask, out);
+  if (kit::IsEmpty(mask))
+    FillBetweenLids(layout.outlines[index], out);
+  else
+    ReadMask(layout.frame, layout.eye_width[index], mask, out);
   Histogram counts[3] = {};
   ReadColours(picture, layout.frame, out, counts);
   StretchColours(counts, out);

@@ -16,6 +16,11 @@ bool CanRead(const pixels::View& picture) {
          std::find(std::begin(kFormats), std::end(kFormats), picture.layout->caller) != std::end(kFormats);
 }
 
+bool IsComplete(const Eye& eye) {
+  if (eye.outline.empty()) return !kit::IsEmpty(eye.mask);
+  return eye.outline.size() >= 8 && eye.outline.size() % 4 == 0;
+}
+
 Circle CircleOf(const Point& centre, int64_t radius) {
   const auto narrow = [](int64_t value) {
     return static_cast<int32_t>(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
@@ -28,9 +33,9 @@ Circle CircleOf(const Point& centre, int64_t radius) {
 Result QIRIS_LocateIrises(TMemHandle memory, BK_ThreadPool* pool, const pixels::View& picture, const Eye eyes[2],
                           Circle irises[2]) {
   irises[0] = irises[1] = {};
-  if (kit::IsEmpty(eyes[0].mask) || kit::IsEmpty(eyes[1].mask)) return kErrorInvalidArgument;
+  if (!IsComplete(eyes[0]) || !IsComplete(eyes[1])) return kErrorInvalidArgument;
   Layout layout;
-  TRY(LayOut(eyes, &layout));
+  TRY(LayOut(memory, eyes, &layout));
   if (!CanRead(picture)) return kErrorUnsupportedFormat;
 
   EyePlane planes[2];

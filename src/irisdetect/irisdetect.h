@@ -9,6 +9,8 @@
 //   TRY(QIRIS_CutIrisDisc(memory, irises[0], eyes[0].mask, &disc));  // `disc` is an OwnedMask, the caller's
 #pragma once
 
+#include <span>
+
 #include "kit/mk_image.h"
 #include "kit/thread_pool.h"
 #include "pixels/view.h"
@@ -22,6 +24,9 @@ namespace irisdetect {
 struct Eye {
   BK_Point points[4];
   MkMask mask;  // a view; what holds less than 32 lies outside the lids
+  // More points of the lids, in place of `points`; the eye needs no mask then. 8, 12, 16 ...: half of them and one run
+  // from the left corner along the upper lid to the right corner, the others back along the lower lid.
+  std::span<const BK_Point> outline = {};
 };
 
 struct Circle {
@@ -31,8 +36,9 @@ struct Circle {
 }  // namespace irisdetect
 
 // Packed 4:2:2 with bytes Y, U, Y, V, and 4:2:0 pictures; others give kErrorUnsupportedFormat. kErrorInvalidArgument
-// for a missing mask, and for eyes without width or distance. An eye whose iris is not found adds its code above to the
-// result; its circle is then a guess: the eye's middle, with a usual radius. The eyes are two jobs on the pool.
+// for a missing mask, for an outline of another length, and for eyes without width or distance. An eye whose iris is
+// not found adds its code above to the result; its circle is then a guess: the eye's middle, with a usual radius. The
+// eyes are two jobs on the pool.
 Result QIRIS_LocateIrises(TMemHandle memory, BK_ThreadPool* pool, const pixels::View& picture,
                           const irisdetect::Eye eyes[2], irisdetect::Circle irises[2]);
 

@@ -37,13 +37,17 @@ struct Radii {
   int Last() const { return static_cast<int>(most < kLargestRadius ? most : kLargestRadius); }
 };
 
+// From the left corner along the upper lid to the right corner, in the middle, and back along the lower lid.
+using Outline = MemBlock<Point>;
+
 struct Layout {
   WorkingFrame frame;
+  Outline outlines[2];             // in the working frame
   Box in_picture[2], in_frame[2];  // the eyes with a margin
   int64_t eye_width[2];            // without it, in the working frame
   Radii radii;                     // that an iris may have there
 };
-Result LayOut(const Eye eyes[2], Layout* out);
+Result LayOut(TMemHandle memory, const Eye eyes[2], Layout* out);
 
 // ---- eye_plane.cpp: what one eye looks like ----
 
@@ -59,6 +63,7 @@ struct EyePlane {
   MemBlock<Edge> edges;        // between the lids, steep ones only: lids and their shadows lie flat
   int64_t edge_count;
 };
+// Without a mask the layout's outline is the eye.
 Result ReadEye(TMemHandle memory, const pixels::View& picture, const Layout& layout, int index, const MkMask& mask,
                EyePlane* out);
 

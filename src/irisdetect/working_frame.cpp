@@ -7,14 +7,13 @@
 namespace irisdetect {
 namespace {
 
-using Quad = std::array<Point, 4>;  // left corner, upper lid, right corner, lower lid
-
 int64_t Rounded(int64_t value) { return (value + kOne / 2) >> 16; }
 
-Box Around(const Quad& quad) {
-  const auto [left, right] = std::minmax({quad[0].x, quad[1].x, quad[2].x, quad[3].x});
-  const auto [top, bottom] = std::minmax({quad[0].y, quad[1].y, quad[2].y, quad[3].y});
-  return {left, top, right, bottom};
+Box Around(const Outline& outline) {
+  Box box = {outline[0].x, outline[0].y, outline[0].x, outline[0].y};
+  for (const Point& p : outline)
+    box = {std::min(box.left, p.x), std::min(box.top, p.y), std::max(box.right, p.x), std::max(box.bottom, p.y)};
+  return box;
 }
 
 Box WithMargin(const Box& box) {
@@ -23,26 +22,29 @@ Box WithMargin(const Box& box) {
 }
 
 // Makes the eyes as large as they shall be.
-void Scale(Quad quads[2], WorkingFrame* frame) {
+void Scale(Outline outlines[2], WorkingFrame* frame) {
   int64_t largest = 1;
   for (int i = 0; i < 2; ++i) {
-    const Box box = Around(quads[i]);
+    const Box box = Around(outlines[i]);
     const int64_t width = box.right - box.left, height = box.bottom - box.top;
     largest = std::max({largest, width + height / 4 * 2, height + height / 4 * 2});
   }
   frame->scale = int64_t{kWorkingSize} * kOne / largest;
   frame->inverse = largest * kOne / kWorkingSize;
   for (int i = 0; i < 2; ++i)
-    for (Point& p : quads[i]) p = {Rounded(p.x * frame->scale), Rounded(p.y * frame->scale)};
+    for (Point& p : outlines[i]) p = {Rounded(p.x * frame->scale), Rounded(p.y * frame->scale)};
 }
 
-// On eyes seen from the side a lid's point may lie beyond a corner: it falls on the corner then.
-void KeepBetweenCorners(Quad* quad) {
-  auto& [left, upper, right, lower] = *quad;
-  if (upper.x < left.x) upper = left;
-  if (right.x < upper.x) right = upper;
-  if (lower.x > right.x) lower = right;
-  if (lower.x < left.x) lower = left;
+// On eyes seen from the side a lid's point may lie beyond a corner, or behind the one before: it falls on that then.
+void KeepInOrder(Outline* outline) {
+  const Outline& p = *outline;
+  const int64_t half = p.size() / 2;
+  for (int64_t i = 1; i <= half; ++i)
+    if (p[i].x < p[i - 1].x) p[i] = p[i - 1];
+  for (int64_t i = half + 1; i < p.size(); ++i) {
+    if (p[i].x > p[i - 1].x) p[i] = p[i - 1];
+    if (p[i].x < p[0].x) p[i] = p[0];
+  }
 }
 
 }  // namespace
@@ -51,11 +53,16 @@ Point WorkingFrame::ToPicture(int64_t x, int64_t y) const {
   return {ToPicture(Rounded(cosine * x - sine * y)), ToPicture(Rounded(cosine * y + sine * x))};
 }
 
-Result LayOut(const Eye eyes[2], Layout* out) {
-  Quad quads[2];
+Result LayOut(TMemHandle memory, const Eye eyes[2], Layout* out) {
+  Outline(&outlines)[2] = out->outlines;
   for (int i = 0; i < 2; ++i) {
-    for (int k = 0; k < 4; ++k) quads[i][k] = {eyes[i].points[k].x, eyes[i].points[k].y};
-    out->in_picture[i] = WithMargin(Around(quads[i]));
+    const std::span<const BK_Point> points = eyes[i].outline.empty() ? eyes[i].points : eyes[i].outline;
+    outlines[i] = Outline(memory, static_cast<int64_t>(points.size()));
+    if (!outlines[i]) return kErrorNoMemory;
+    std::transform(points.begin(), points.end(), outlines[i].begin(), [](const BK_Point& p) {
+      return Point{p.x, p.y};
+    });
+    out->in_picture[i] = WithMargin(Around(outlines[i]));
   }
   const Point from = out->in_picture[0].Middle(), to = out->in_picture[1].Middle();
   const auto dx = static_cast<double>(to.x - from.x), dy = static_cast<double>(to.y - from.y);
@@ -64,15 +71,15 @@ Result LayOut(const Eye eyes[2], Layout* out) {
   WorkingFrame& frame = out->frame;
   frame.sine = SaturatingTruncate<int64_t>(dy / distance * kOne);
   frame.cosine = SaturatingTruncate<int64_t>(dx / distance * kOne);
-  for (Quad& quad : quads)
-    for (Point& p : quad)
+  for (Outline& outline : outlines)
+    for (Point& p : outline)
       p = {Rounded(p.x * frame.cosine + p.y * frame.sine), Rounded(p.y * frame.cosine - p.x * frame.sine)};
-  Scale(quads, &frame);
+  Scale(outlines, &frame);
 
   for (int i = 0; i < 2; ++i) {
-    KeepBetweenCorners(&quads[i]);
-    if (quads[i][2].x <= quads[i][0].x) return kErrorInvalidArgument;
-    const Box box = Around(quads[i]);
+    KeepInOrder(&outlines[i]);
+    if (outlines[i][outlines[i].size() / 2].x <= outlines[i][0].x) return kErrorInvalidArgument;
+    const Box box = Around(outlines[i]);
     out->eye_width[i] = box.right - box.left;
     out->in_frame[i] = WithMargin(box);
   }

@@ -147,6 +147,37 @@ TEST(IrisSearch, LooksBetweenTheLidsOnly) {
   }
 }
 
+// Outlines in place of masks, one of them with an upper lid that steps back behind its corner.
+TEST(IrisSearch, NeedsNoMaskWhereItKnowsTheLids) {
+  const auto pair = PairOfEyes(200, 200, 80, 0.5, {0.08, 0});
+  DrawnFace face(400, 400);
+  std::vector<BK_Point> outlines[2];
+  for (int i = 0; i < 2; ++i) {
+    face.Draw(pair[i]);
+    for (const auto& [along, height] : {std::pair{-0.5, 0.0},
+                                        {i == 0 ? -0.25 : -0.52, -0.22},
+                                        {0, -0.22},
+                                        {0.25, -0.22},
+                                        {0.5, 0},
+                                        {0.25, 0.14},
+                                        {0, 0.14},
+                                        {-0.25, 0.14}}) {
+      const Spot spot = pair[i].At(along, height * (1 - 4 * along * along));
+      outlines[i].push_back({static_cast<int>(spot.x), static_cast<int>(spot.y)});
+    }
+    face.eyes[i] = {{}, {}, outlines[i]};
+  }
+  Circle found[2];
+  ASSERT_EQ(face.Search(found), kOk);
+  for (int i = 0; i < 2; ++i) {
+    const Spot centre = pair[i].At(0.08, 0);
+    EXPECT_LE(std::hypot(found[i].x - centre.x, found[i].y - centre.y), 4) << "eye " << i;
+    EXPECT_NEAR(found[i].radius, 16, 4) << "eye " << i;
+  }
+  face.eyes[0].outline = std::span(outlines[0]).first(4);  // two corners and two lids say too little
+  EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
+}
+
 TEST(IrisSearch, RefusesWhatItCantRead) {
   DrawnFace face(400, 200);
   for (const DrawnEye& eye : PairOfEyes(200, 100, 80, 0)) face.Draw(eye);
