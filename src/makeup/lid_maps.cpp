@@ -120,7 +120,7 @@ Result MK_PrepareEyeTemplateMasks(MakeupContext* context, int region, int64_t wi
   auto& maps = context->templateMaps;
   if (maps.region != region) maps.upperDone = maps.lowerDone = false;
   maps.region = region;
-  int32_t points[3][2];
+  int32_t points[3][2] = {};
   MakeupContext::Line lid;
   if (region == kShadowRegion) lid.upper = makeup::LidLineOf(context->eyeShadow.shape, points);
   if (region == kHighlightRegion) lid.upper = makeup::LidLineOf(context->eyeShadow.highlight, points);
