@@ -1,11 +1,13 @@
 // Whole networks: images that serve several tensors, layers that run as one, failures of the caller and of the driver.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <functional>
 #include <thread>
 #include <tuple>
+#include <utility>
 
 #include "draws.h"
 #include "hwy/targets.h"
@@ -511,6 +513,51 @@ TEST(GpuEngine, AFailingDriverLeavesTheWorkToTheHostSlow) {
   }
   nngpu::UseOpenCl(nullptr);
   EXPECT_GT(failed_passes, 0);
+}
+
+// Uploads that a driver puts off for as long as it may, in their order.
+std::vector<std::function<int32_t()>> late_uploads;
+int32_t Upload() {
+  int32_t code = 0;
+  for (const auto& upload : std::exchange(late_uploads, {})) code |= upload();
+  return code;
+}
+
+// Rows that end within a texel are filled up in a buffer of the device's own: the next upload must not write into it
+// while the driver still reads.
+TEST(GpuEngine, ALateUploadKeepsItsPixelsSlow) {
+  if (OpenClForTests() == nullptr) GTEST_SKIP() << "no OpenCL here";
+  real_driver = nngpu::LoadOpenCl();
+  nngpu::OpenClApi late = *real_driver;
+  late.EnqueueWriteImage = [](nngpu::Handle queue, nngpu::Handle image, uint32_t waits, const size_t* origin,
+                              const size_t* region, size_t pitch, size_t slice, const void* from, uint32_t,
+                              const nngpu::Handle*, nngpu::Handle*) {
+    const std::array<size_t, 3> start = {origin[0], origin[1], origin[2]}, size = {region[0], region[1], region[2]};
+    late_uploads.push_back([=] {
+      return real_driver->EnqueueWriteImage(queue, image, 1, start.data(), size.data(), pitch, slice, from, 0, nullptr,
+                                            nullptr);
+    });
+    return waits != 0 ? Upload() : 0;
+  };
+  late.EnqueueNDRangeKernel = [](auto... arguments) {
+    return Upload() | real_driver->EnqueueNDRangeKernel(arguments...);
+  };
+  late.EnqueueReadImage = [](auto... arguments) { return Upload() | real_driver->EnqueueReadImage(arguments...); };
+  const std::shared_ptr<nngpu::Device> device = nngpu::MakeOpenClDevice(late, true);
+  ASSERT_NE(device, nullptr);
+
+  constexpr nngpu::Extent kWhole = {6, 2, 1}, kLeft = {2, 2, 1};
+  nngpu::Owned image;
+  ASSERT_EQ(device->MakeImage(kWhole, &image), 0);
+  const std::vector<uint16_t> ones(12, 0x3C00), twos(4, 0x4000);
+  ASSERT_EQ(device->Write(image.get(), kWhole, ones.data(), 6, 12), 0);
+  ASSERT_EQ(device->Write(image.get(), kLeft, twos.data(), 2, 4), 0);
+  nn::Floats seen(12);
+  ASSERT_EQ(device->Read(image.get(), kWhole, seen.data(), 6, 12), 0);
+  for (const float* from : {seen.data(), seen.data() + 6}) {
+    EXPECT_EQ(nn::Floats(from, from + 2), nn::Floats(2, 2.0f));
+    EXPECT_EQ(nn::Floats(from + 4, from + 6), nn::Floats(2, 1.0f));
+  }
 }
 
 // A device has one program at a time. A slow driver leaves time to meet.

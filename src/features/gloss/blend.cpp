@@ -13,6 +13,9 @@ namespace {
 using kit::kStripPixels;
 
 constexpr int64_t kBandRows = 32;  // enlarged at a time
+// Looked at and painted at a time. Half of a face has no light: the shorter the piece, the less of that is converted.
+constexpr int64_t kPiecePixels = 128;
+static_assert(kPiecePixels <= kStripPixels);
 
 // Strengths are in 256ths.
 struct Row {
@@ -198,12 +201,12 @@ class Painter {
   void PaintBand(const BK_Plane band[4], int64_t y, int64_t rows) const {
     const int64_t step = picture_.layout->chroma_y != 0 ? 2 : 1;
     for (int64_t row = 0; row < rows; row += step)
-      for (int64_t x = 0; x < width_; x += kStripPixels) {
+      for (int64_t x = 0; x < width_; x += kPiecePixels) {
         const uint8_t* planes[2][4] = {};
         for (int r = 0; r < 2; ++r)
           for (int i = 0; i < rule_.planes; ++i)
             planes[r][i] = band[i].data + (row + (step == 2 ? r : 0)) * band[i].pitch + x;
-        PaintStrip(planes, left_ + x, top_ + y + row, std::min(kStripPixels, width_ - x));
+        PaintStrip(planes, left_ + x, top_ + y + row, std::min(kPiecePixels, width_ - x));
       }
   }
 
