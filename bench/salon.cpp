@@ -58,6 +58,7 @@ void Forward(benchmark::State& state) {
   Input input;
   nn::PictureNet net;
   input.Create(&net);
+  input.Forward(&net);  // touches its memory; the peer prepares its layers in the first pass, too
   for (auto _ : state) input.Forward(&net);
   SetThreads(8);
 }
@@ -73,6 +74,7 @@ void ForwardPeer(benchmark::State& state) {
   constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
   for (int64_t i = 0; i < 3 * kPixels; ++i)  // red first
     planes.ptr<float>()[i] = static_cast<float>(input.bgr[i % kPixels * 3 + 2 - i / kPixels]) / 127.5f - 1;
+  peer.Run(planes, labels);
   for (auto _ : state) result = peer.Run(planes, labels);
   nn::PictureNet net;
   input.Create(&net);
