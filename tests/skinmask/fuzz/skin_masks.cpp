@@ -29,7 +29,7 @@ struct Request {
   int32_t width = 121, height = 124, scale = 2, count = 2, known[2] = {95, 95}, roll[2] = {}, rects[2][4];
   int32_t points[2][95][2];
 
-  // The second face is a smaller one, beside the first.
+  // The second face is a smaller one, before a part of the first.
   Request() {
     for (int i = 0; i < 4; ++i) rects[0][i] = kRect[i], rects[1][i] = kRect[i] / 2 + 50;
     for (int i = 0; i < 95; ++i)
