@@ -266,7 +266,7 @@ int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, cons
   return 0;
 }
 
-const FD_Candidate* FD_GetCandidates(const FaceDetector* detector, int32_t* count) {
+const FD_Candidate* face::GetCandidates(const FaceDetector* detector, int32_t* count) {
   *count = detector->count;
   return detector->candidates.get();
 }

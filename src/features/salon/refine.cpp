@@ -30,23 +30,25 @@ void FindCoefficients(const uint32_t* sums, const uint32_t* squares, int64_t wid
   }
 }
 
-// 256 e^-(i / 15)^2: edges are not lifted.
-void CountEdgesOut(const BK_Plane& smooth, const BK_Plane& mean, BK_Plane* weight) {
+// From the skin mask to how much a pixel may be lifted: skin is not, nor are edges, by 256 e^-(i / 15)^2.
+void CountEdgesOut(BK_ThreadPool* pool, const BK_Plane& smooth, const BK_Plane& mean, BK_Plane* weight) {
   int32_t table[256];
   for (int i = 0; i < 256; ++i) {
     const float t = static_cast<float>(i) / 15;
     table[i] = static_cast<int32_t>(256 * static_cast<float>(std::exp(-static_cast<double>(t * t))));
   }
   const int64_t step_x = smooth.width * 256 / weight->width, step_y = smooth.height * 256 / weight->height;
-  for (int64_t y = 0; y < weight->height; ++y) {
-    const uint8_t* s = smooth.data + (y * step_y >> 8) * smooth.pitch;
-    const uint8_t* m = mean.data + (y * step_y >> 8) * mean.pitch;
-    uint8_t* w = weight->data + y * weight->pitch;
-    for (int64_t x = 0; x < weight->width; ++x) {
-      const int64_t at = x * step_x >> 8;
-      w[x] = static_cast<uint8_t>(table[std::abs(m[at] - s[at])] * w[x] >> 8);
+  BK_RunStripes(pool, weight->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+    for (int64_t y = top; y < bottom; ++y) {
+      const uint8_t* s = smooth.data + (y * step_y >> 8) * smooth.pitch;
+      const uint8_t* m = mean.data + (y * step_y >> 8) * mean.pitch;
+      uint8_t* w = weight->data + y * weight->pitch;
+      for (int64_t x = 0; x < weight->width; ++x) {
+        const int64_t at = x * step_x >> 8;
+        w[x] = static_cast<uint8_t>(table[std::abs(m[at] - s[at])] * (255 - w[x]) >> 8);
+      }
     }
-  }
+  });
 }
 
 }  // namespace
@@ -105,11 +107,7 @@ Result Dulcamar_Refine(const Photo& photo, BK_Plane* luma) {
   TRY(BK_BoxMeanParallel(memory, photo.pool, smooth.get(), mean.get(), kRadius));
 
   TRY(BK_ResizePlane(memory, photo.pool, &photo.mask, weight.get(), 2));
-  for (int64_t y = 0; y < weight->height; ++y) {
-    uint8_t* row = weight->data + y * weight->pitch;
-    for (int64_t x = 0; x < weight->width; ++x) row[x] = static_cast<uint8_t>(255 - row[x]);
-  }
-  CountEdgesOut(*smooth, *mean, weight.get());
+  CountEdgesOut(photo.pool, *smooth, *mean, weight.get());
   TRY(BK_BoxMeanParallel(memory, photo.pool, weight.get(), weight.get(), 2));
 
   BK_RunStripes(photo.pool, luma->height, 1, [&](int64_t, int64_t top, int64_t bottom) {

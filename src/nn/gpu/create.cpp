@@ -77,7 +77,8 @@ uint32_t ReadInputs(const SuperNetInfCL& inf, Net* net) {
       if (mean) form.mean = Halves(entry->mean, out.c);
       if (norm) form.norm = Halves(entry->norm, out.c);
     }
-    form.halves.resize(static_cast<size_t>(out.Size()));
+    form.halves = MemBlock<uint16_t>(nullptr, out.Size());
+    if (!form.halves) throw std::bad_alloc();
     net->inputs.push_back(std::move(form));
   }
   return 0;

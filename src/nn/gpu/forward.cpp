@@ -6,6 +6,7 @@
 #include "nn/model/detections.h"
 #include "nn/model/pixels.h"
 #include "nn/model/resize_u8.h"
+#include "platform/workers.h"
 
 namespace nngpu {
 namespace {
@@ -33,6 +34,30 @@ uint32_t ReadFloats(const NetImgInfCL& picture, const Tensor& tensor, InputForm*
   return 0;
 }
 
+// `count` values of each plane, `pitch` apart, as the halves from `first` on.
+void Prepare(const float* planes, int64_t pitch, int64_t first, int64_t count, const Tensor& tensor,
+             const InputForm& form) {
+  for (int64_t c = 0; c < tensor.c; ++c)
+    PrepareHalves(planes + c * pitch, count, form.mean.empty() ? 0.0f : form.mean[static_cast<size_t>(c)],
+                  form.norm.empty() ? 1.0f : form.norm[static_cast<size_t>(c)],
+                  form.halves.data() + c * tensor.w * tensor.h + first);
+}
+
+// A picture of the tensor's own size. It goes through in pieces, so that the floats between never leave the cache.
+void PreparePacked(const nn::Packing& packing, const uint8_t* pixels, const Tensor& tensor, const InputForm& form) {
+  constexpr int64_t kPiece = 1024, kPerJob = 64 * kPiece;
+  const int64_t all = int64_t{tensor.w} * tensor.h;
+  const platform::WorkerLease lease;
+  lease.Run((all + kPerJob - 1) / kPerJob, platform::WorkerThreads(), [&](int64_t job) {
+    float planes[4 * kPiece];
+    for (int64_t first = job * kPerJob, end = std::min(first + kPerJob, all); first < end; first += kPiece) {
+      const int64_t count = std::min(kPiece, end - first);
+      nn::UnpackPixels(packing, pixels + first * packing.bytes, count, planes, kPiece);
+      Prepare(planes, kPiece, first, count, tensor, form);
+    }
+  });
+}
+
 uint32_t ReadBytes(const NetImgInfCL& picture, const Tensor& tensor, InputForm* form) {
   const uint8_t* from = static_cast<const uint8_t*>(picture.data);
   const bool sameSize = picture.W == tensor.w && picture.H == tensor.h;
@@ -47,7 +72,6 @@ uint32_t ReadBytes(const NetImgInfCL& picture, const Tensor& tensor, InputForm* 
   if (!sameSize && picture.C != 1 && picture.C != 3 && picture.C != 4)
     return Fail(kOtherChannels, "input_channel = %d : not implemented!\n", picture.C);
   if (packing->planes != tensor.c || picture.C != packing->bytes) return kOtherInputSize;
-  if (sameSize) return nn::UnpackPixels(*packing, from, count, form->planes.data(), count), 0;
   if (picture.W < 1 || picture.H < 1) return kOtherInputSize;
   std::vector<uint8_t> resized(static_cast<size_t>(count * packing->bytes));
   std::vector<int64_t> work(static_cast<size_t>(nn::ResizeWorkBytes(packing->bytes, tensor.w) / 8 + 1));
@@ -69,15 +93,21 @@ uint32_t RunInput(const NetCLInferInf& run, const Step& step, Net* net) {
     return kNoInput;
   }
   const Tensor& tensor = *net->layers[static_cast<size_t>(step.layer)].out;
-  form.planes.resize(static_cast<size_t>(tensor.Size()));
-  const uint32_t code =
-      picture->elemType == kFloats ? ReadFloats(*picture, tensor, &form) : ReadBytes(*picture, tensor, &form);
-  if (code != 0) return code;
-  if (form.refused != 0) return Fail(form.refused, "sub_mean and norm Err! %d \n", form.refused);
   const int64_t count = int64_t{tensor.w} * tensor.h;
-  for (int64_t c = 0; c < tensor.c; ++c)
-    PrepareHalves(form.planes.data() + c * count, count, form.mean.empty() ? 0.0f : form.mean[static_cast<size_t>(c)],
-                  form.norm.empty() ? 1.0f : form.norm[static_cast<size_t>(c)], form.halves.data() + c * count);
+  const nn::Packing* packing = picture->elemType != kFloats ? nn::PackingOf(form.pixelMode) : nullptr;
+  const bool direct = packing != nullptr && picture->W == tensor.w && picture->H == tensor.h &&
+                      packing->planes == tensor.c && picture->C == packing->bytes;
+  if (!direct) {
+    form.planes.resize(static_cast<size_t>(tensor.Size()));
+    const uint32_t code =
+        picture->elemType == kFloats ? ReadFloats(*picture, tensor, &form) : ReadBytes(*picture, tensor, &form);
+    if (code != 0) return code;
+  }
+  if (form.refused != 0) return Fail(form.refused, "sub_mean and norm Err! %d \n", form.refused);
+  if (direct)
+    PreparePacked(*packing, static_cast<const uint8_t*>(picture->data), tensor, form);
+  else
+    Prepare(form.planes.data(), count, 0, count, tensor, form);
   return static_cast<uint32_t>(net->device->Write(net->images[static_cast<size_t>(tensor.image)].get(), tensor.Whole(),
                                                   form.halves.data(), tensor.w, count));
 }

@@ -13,6 +13,7 @@
 #include "nn/gpu/device/device.h"
 #include "nn/gpu/super_net_cl.h"
 #include "nn/model/description.h"
+#include "platform/memory.h"
 
 namespace nngpu {
 
@@ -62,7 +63,7 @@ struct InputForm {
   std::vector<float> mean, norm;  // halves, one per channel; empty: none
   uint32_t refused;               // 0, or what every run ends with, since mean and norm cannot be applied
   std::vector<float> planes;      // unpacked
-  std::vector<uint16_t> halves;   // what the device takes
+  MemBlock<uint16_t> halves;      // what the device takes
 };
 
 struct Step {

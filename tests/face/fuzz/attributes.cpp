@@ -37,7 +37,7 @@ void TryNetwork(const uint8_t* data, size_t size) {
     Strike(data, &words[static_cast<size_t>(data[0] | data[1] << 8) % words.size()]);
   FaceAttrNet* net = nullptr;
   if (FAN_Load(nullptr, {words.data(), static_cast<int64_t>(words.size())}, {kWeights.data(), weights}, &net) == 0) {
-    const FAN_Shape in = FAN_ShapeOf(net, FAN_Kind::kInput, 0);
+    const face::LayerShape in = face::LayerShapeOf(net, face::LayerKind::kInput, 0);
     const std::vector<uint8_t> image(in.size() < 100000 ? static_cast<size_t>(in.size()) : 0, 100);
     if (!image.empty()) FAN_Forward(net, image.data(), in.w * in.c, nullptr, nullptr, nullptr);
   }

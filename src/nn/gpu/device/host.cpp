@@ -134,10 +134,14 @@ class Host : public Device {
   Code Finish() override { return 0; }
 
  private:
+  // Large images are copied by all workers.
   template <class Job>
-  static void ForRows(Extent part, Job job) {
-    for (int64_t c = 0; c < part.slices; ++c)
-      for (int64_t y = 0; y < part.rows; ++y) job(c, y);
+  void ForRows(Extent part, Job job) const {
+    const int64_t rows = int64_t{part.rows} * part.slices;
+    const int64_t pieces = std::clamp<int64_t>(rows * part.columns / 65536, 1, 4 * (workers_ + 1));
+    lease_.Run(pieces, workers_, [&](int64_t piece) {
+      for (int64_t i = rows * piece / pieces; i < rows * (piece + 1) / pieces; ++i) job(i / part.rows, i % part.rows);
+    });
   }
 
   platform::WorkerLease lease_;
