@@ -58,7 +58,7 @@ void FindAndMeasure(benchmark::State& state) {
   platform::SetWorkerThreads(0);
   LT_Context* tracker = nullptr;
   LT_FrameResult* found = nullptr;
-  LT_Init(nullptr, &tracker, &found, 10, nullptr);
+  if (LT_Init(nullptr, &tracker, &found, 10, nullptr) != kOk) return state.SkipWithError("no tracker");
   LT_SetMode(nullptr, tracker, 2);
   LT_SetDetectScale(tracker, 16);
   for (auto _ : state)
@@ -89,7 +89,7 @@ void Start(benchmark::State& state) {
   for (auto _ : state) {
     LT_Context* tracker = nullptr;
     LT_FrameResult* found = nullptr;
-    LT_Init(nullptr, &tracker, &found, 10, nullptr);
+    if (LT_Init(nullptr, &tracker, &found, 10, nullptr) != kOk) state.SkipWithError("no tracker");
     LT_Uninit(nullptr, &tracker, &found);
   }
 }

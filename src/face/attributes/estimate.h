@@ -31,5 +31,5 @@ FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::
                                         const FaceAttr_Eyes& eyes);
 
 // 0, or 2 for arguments that no call takes.
-int32_t FaceAttr_CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
-                           const int32_t* const eyes[4], const FaceAttr_Result* result);
+Result FaceAttr_CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
+                          const int32_t* const eyes[4], const FaceAttr_Result* result);

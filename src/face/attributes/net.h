@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "face/codes.h"
 #include "platform/memory.h"
 
 struct FaceAttrNet;
@@ -14,7 +15,7 @@ struct FAN_Stream {
 };
 
 // 0; 4 no memory; 5 the description contradicts itself, or doesn't use the weights up exactly.
-int32_t FAN_Load(TMemHandle memory, FAN_Stream tokens, FAN_Stream weights, FaceAttrNet** net);
+Result FAN_Load(TMemHandle memory, FAN_Stream tokens, FAN_Stream weights, FaceAttrNet** net);
 void FAN_Free(TMemHandle memory, FaceAttrNet* net);
 
 struct FAN_Shape {

@@ -40,8 +40,8 @@ struct LT_Context {
   int32_t max_faces = 0;
   uint32_t mode = 1;
   FaceDetector* detector = nullptr;
-  face::Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
-  TaskPool* pool = nullptr;                          // made with the second context
+  Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
+  TaskPool* pool = nullptr;                    // made with the second context
   LT_FaceResult results[kLtMaxFaces] = {};
   LT_VideoState video;
 
@@ -51,10 +51,10 @@ struct LT_Context {
 // Makes contexts up to `count`; returns how many there are.
 int32_t LT_NeedContexts(LT_Context* tracker, int32_t count);
 // Runs the detector on the picture. `code` 0 to 8 as in FD_Detect.
-int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
+Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
 // Measures every face of a list into the tracker's results, several side by side. Of a video's frame only five.
 void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, LT_Kind kind);
 // Appends a measured face to the output.
 void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);
 
-int32_t LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);
+Result LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);
