@@ -60,7 +60,7 @@ Nv21 FrameOfPeople(const Picture& picture) {
   Nv21 frame(picture.width, picture.height);
   ImageDesc bgr = {BELVISTA_BGR888, picture.width, picture.height, 0, {}, {picture.pitch()}};
   bgr.plane[0] = const_cast<uint8_t*>(picture.bgr.data());
-  if (CVT_ConvertAny(nullptr, &bgr, &frame.desc) != 0) std::abort();
+  if (imgconv::ConvertAny(nullptr, &bgr, &frame.desc) != 0) std::abort();
   return frame;
 }
 
@@ -155,7 +155,7 @@ void WriteBack(benchmark::State& state) {
   // The face of a portrait: 1500 x 1500 pixels.
   for (int y = 700; y < 2200; ++y) std::fill_n(after.desc.plane[0] + y * kWide + 1200, 1500, 104);
   for (int y = 350; y < 1100; ++y) std::fill_n(after.desc.plane[1] + y * kWide + 1200, 1500, 104);
-  for (auto _ : state) CVT_MergeChange(nullptr, &source, &before.desc, &after.desc, &destination);
+  for (auto _ : state) imgconv::MergeChange(nullptr, &source, &before.desc, &after.desc, &destination);
   platform::SetWorkerThreads(-1);
 }
 BENCHMARK(WriteBack)->Name("retouched 0x201 written back/ours")->Arg(0)->Unit(benchmark::kMillisecond);

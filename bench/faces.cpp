@@ -42,7 +42,7 @@ struct Still {
     desc.plane[0] = y.data;
     desc.plane[1] = vu.data;
     desc.pitch[0] = desc.pitch[1] = 4000;
-    CVT_ConvertAny(nullptr, &from, &desc);
+    imgconv::ConvertAny(nullptr, &from, &desc);
   }
   cv::Mat bgr, y, vu;
   ImageDesc desc{};
@@ -95,19 +95,19 @@ void Start(benchmark::State& state) {
 }
 
 // A crop of 256 x 256 pixels, turned by 12 degrees, from `scale` times as many.
-LT_Map CropMap(double scale) {
+face::Map CropMap(double scale) {
   return LT_ComposeAffine({{scale, 0, 1500, 0, scale, 1000}}, LT_RotationAboutCentre(256, 256, 0.2));
 }
 
 void WarpOurs(benchmark::State& state) {
   const pixels::View view = face::LookAt(TheStill().desc);
-  const LT_Map map = CropMap(static_cast<double>(state.range(0)) / 10);
+  const face::Map map = CropMap(static_cast<double>(state.range(0)) / 10);
   std::vector<uint8_t> crop(256 * 256);
   for (auto _ : state) LT_WarpGrey(crop.data(), 256, view, map);
 }
 
 void WarpPeer(benchmark::State& state) {
-  const LT_Map map = CropMap(static_cast<double>(state.range(0)) / 10);
+  const face::Map map = CropMap(static_cast<double>(state.range(0)) / 10);
   const cv::Mat matrix(2, 3, CV_64F, const_cast<double*>(map.m));
   cv::Mat crop;
   for (auto _ : state) cv::warpAffine(TheStill().y, crop, matrix, {256, 256}, cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
@@ -127,7 +127,7 @@ void InputPeer(benchmark::State& state) {
   }
 }
 
-FAN_Stream Stream(const char* name) {
+face::NetStream Stream(const char* name) {
   const EmbeddedBytes file = EmbeddedFile(name);
   return {reinterpret_cast<const float*>(file.data), static_cast<int64_t>(file.size / sizeof(float))};
 }
@@ -146,7 +146,7 @@ void AttributesOurs(benchmark::State& state) {
 // The same network from OpenCV's layers. Each blob remembers who wrote it last.
 class AttributesPeer {
  public:
-  AttributesPeer(FAN_Stream tokens, FAN_Stream weights) : weights_(weights.values) {
+  AttributesPeer(face::NetStream tokens, face::NetStream weights) : weights_(weights.values) {
     const float* word = tokens.values + 2;
     for (int left = static_cast<int>(tokens.values[0]); left > 0; --left) word = Add(word);
   }
@@ -165,9 +165,11 @@ class AttributesPeer {
   }
 
   const float* Add(const float* word) {
-    const auto kind = static_cast<FAN_Kind>(static_cast<int>(*word++));
-    const std::map<FAN_Kind, int> fields = {
-        {FAN_Kind::kInput, 4}, {FAN_Kind::kConvolution, 9}, {FAN_Kind::kInnerProduct, 2}, {FAN_Kind::kEltwise, 1}};
+    const auto kind = static_cast<face::LayerKind>(static_cast<int>(*word++));
+    const std::map<face::LayerKind, int> fields = {{face::LayerKind::kInput, 4},
+                                                   {face::LayerKind::kConvolution, 9},
+                                                   {face::LayerKind::kInnerProduct, 2},
+                                                   {face::LayerKind::kEltwise, 1}};
     const float* f = word;
     if (fields.count(kind) != 0) word += fields.at(kind);
     std::vector<Writer> from;
@@ -175,7 +177,7 @@ class AttributesPeer {
     Writer to = from.empty() ? Writer() : from[0];
     cv::dnn::LayerParams p;
     std::string type;
-    if (kind == FAN_Kind::kConvolution) {
+    if (kind == face::LayerKind::kConvolution) {
       type = "Convolution";
       to.channels = static_cast<int>(f[1]);
       const int side =
@@ -186,16 +188,16 @@ class AttributesPeer {
                  Take({1, to.channels})};
       to.values = to.channels * side * side;
       next_size_ = side;
-    } else if (kind == FAN_Kind::kInnerProduct) {
+    } else if (kind == face::LayerKind::kInnerProduct) {
       type = "InnerProduct";
       p.set("num_output", static_cast<int>(f[0]));
       p.blobs = {Take({static_cast<int>(f[0]), from[0].values}), Take({1, static_cast<int>(f[0])})};
       to.values = to.channels = static_cast<int>(f[0]);
-    } else if (kind == FAN_Kind::kRelu) {
+    } else if (kind == face::LayerKind::kRelu) {
       type = "ReLU";
-    } else if (kind == FAN_Kind::kSoftmax) {
+    } else if (kind == face::LayerKind::kSoftmax) {
       type = "Softmax";
-    } else if (kind == FAN_Kind::kEltwise) {
+    } else if (kind == face::LayerKind::kEltwise) {
       type = "Eltwise";
       p.set("operation", "max");
     }
@@ -203,7 +205,7 @@ class AttributesPeer {
       last = type + std::to_string(count_++);
       const int id = net.addLayer(last, type, p);
       for (size_t i = 0; i < from.size(); ++i) net.connect(from[i].id, 0, id, static_cast<int>(i));
-      size_[id] = kind == FAN_Kind::kConvolution ? next_size_ : size_[from[0].id];
+      size_[id] = kind == face::LayerKind::kConvolution ? next_size_ : size_[from[0].id];
       to.id = id;
     }
     while (*word >= 20000) blobs_[static_cast<int>(*word++) - 20000] = to;
@@ -218,7 +220,7 @@ class AttributesPeer {
 
 void AttributesPeerRun(benchmark::State& state) {
   cv::setNumThreads(1);
-  const FAN_Stream tokens = Stream("networks/face_attr.proto"), weights = Stream("networks/face_attr.param");
+  const face::NetStream tokens = Stream("networks/face_attr.proto"), weights = Stream("networks/face_attr.param");
   if (tokens.count == 0) {
     state.SkipWithError("no network yet");
     return;

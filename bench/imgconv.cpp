@@ -98,7 +98,9 @@ void MeasureMerge(bool in_place) {
   const auto target = std::make_shared<Picture>(BELVISTA_BGR888);
   Measure(
       std::string("merge into 0x201") + (in_place ? " in place" : "") + " against NV21ToRGB24",
-      [=] { CVT_MergeChange(nullptr, in_place ? &target->desc : &source, &before->desc, &after->desc, &target->desc); },
+      [=] {
+        imgconv::MergeChange(nullptr, in_place ? &target->desc : &source, &before->desc, &after->desc, &target->desc);
+      },
       [=] {
         libyuv::NV21ToRGB24(after->plane(0), kWidth, after->plane(1), kWidth, target->plane(0), 3 * kWidth, kWidth,
                             kHeight);

@@ -73,7 +73,7 @@ int main(int argc, char** argv) {
   static uint8_t table[256][256];
   Must(SkinSoften_BuildLut2D(nullptr, 35, 0, 0, table));
   Measure("lookup against LUT (at most 1.6)/ours",
-          [] { SkinSoften_ApplyLut2D(nullptr, table, *quarter.own, 2, *out.own); });
+          [] { skin_soften::ApplyLut2D(nullptr, table, *quarter.own, 2, *out.own); });
   static const cv::Mat lut(1, 256, CV_8U, table[100]);
   Measure("lookup against LUT (at most 1.6)/peer", [] { cv::LUT(in.mat, lut, out.mat); });
 

@@ -40,7 +40,7 @@ struct Face {
   double box[4];
   double roll, yaw, pitch;
   int age, gender;
-  LT_Point points[226], set[154];
+  face::Point points[226], set[154];
   float hidden[226];
 };
 
@@ -69,7 +69,7 @@ Picture Turned(const Picture& from, int degrees) {
 }
 
 // From the turned photo's pixels to the photo's.
-void TurnBack(const Picture& photo, int degrees, LT_Point* points, int count) {
+void TurnBack(const Picture& photo, int degrees, face::Point* points, int count) {
   constexpr uint32_t kCodes[] = {1, 2, 4, 3};
   const bool across = degrees % 180 != 0;
   LT_RotatePointsByCode(points, points, count, across ? photo.height : photo.width, across ? photo.width : photo.height,
@@ -78,7 +78,7 @@ void TurnBack(const Picture& photo, int degrees, LT_Point* points, int count) {
 
 template <typename Number>
 void TurnBoxBack(const Picture& photo, int degrees, Number box[4]) {
-  LT_Point corners[2];
+  face::Point corners[2];
   for (int i = 0; i < 2; ++i) corners[i] = {static_cast<float>(box[2 * i]), static_cast<float>(box[2 * i + 1])};
   TurnBack(photo, degrees, corners, 2);
   const auto [a, b] = corners;
@@ -121,7 +121,7 @@ class Eyes {
     static_cast<void>(FD_Detect(nullptr, detector_, 5, &picture, &boxes, nullptr, nullptr));  // shows as no candidates
     seen.detect = Since(start);
     int32_t count = 0;
-    const FD_Candidate* candidates = FD_GetCandidates(detector_, &count);
+    const FD_Candidate* candidates = face::GetCandidates(detector_, &count);
     seen.candidates.assign(candidates, candidates + count);
     for (FD_Candidate& candidate : seen.candidates) TurnBoxBack(photo, turn, candidate.box);
 
@@ -148,7 +148,7 @@ class Eyes {
     face.gender = -1;
     for (int k = 0; k < 226; ++k) face.points[k] = {found_->points[i][k][0], found_->points[i][k][1]};
     TurnBack(photo, turn, face.points, 226);
-    LT_PickPoints(kLtSet154, face.points, face.set);
+    face::PickPoints(kLtSet154, face.points, face.set);
     std::copy_n(found_->hidden[i], 226, face.hidden);
     return face;
   }
@@ -215,7 +215,7 @@ void DrawBox(Picture* onto, const double box[4], uint32_t rgb) {
 }
 
 // Where the face looks: right, up and forward of the head, as lines from the nose.
-void DrawAxes(Picture* onto, const Face& face, LT_Point nose, double length) {
+void DrawAxes(Picture* onto, const Face& face, face::Point nose, double length) {
   const double degree = std::acos(-1) / 180, yaw = face.yaw * degree, pitch = (face.pitch + 8) * degree,
                roll = face.roll * degree;
   const double axes[3][2] = {{std::cos(yaw), 0}, {0, -std::cos(pitch)}, {std::sin(yaw), -std::sin(pitch)}};
@@ -233,12 +233,12 @@ Picture FaceSheet(const Picture& photo, const Face& face) {
   const int left = static_cast<int>(face.box[0] - margin), top = static_cast<int>(face.box[1] - margin);
   const int size = static_cast<int>(side + 2 * margin), factor = std::clamp((1600 + size - 1) / size, 1, 24);
   Picture sheet = Enlarge(Crop(photo, left, top, size, size), factor);
-  const auto at = [&](LT_Point p) {
-    return LT_Point{(p.x - static_cast<float>(left) + 0.5f) * static_cast<float>(factor),
-                    (p.y - static_cast<float>(top) + 0.5f) * static_cast<float>(factor)};
+  const auto at = [&](face::Point p) {
+    return face::Point{(p.x - static_cast<float>(left) + 0.5f) * static_cast<float>(factor),
+                       (p.y - static_cast<float>(top) + 0.5f) * static_cast<float>(factor)};
   };
   for (int i = 0; i < 226; ++i) {
-    const LT_Point p = at(face.points[i]);
+    const face::Point p = at(face.points[i]);
     DrawDot(&sheet, p.x, p.y, 2.5, face.hidden[i] >= 0.5f ? 0xFF3030 : 0x00E060);
     DrawText(&sheet, static_cast<int>(p.x) + 4, static_cast<int>(p.y) - 3, std::to_string(i), 1, 0xFFFF00);
   }
@@ -264,7 +264,7 @@ Picture Draw(const Picture& photo, const Seen& seen, bool detector) {
   int width = whole.width, height = 0;
   for (const Face& face : seen.faces) {
     DrawBox(&whole, face.box, 0x00E060);
-    for (const LT_Point& p : face.points) DrawDot(&whole, p.x, p.y, 0.7, 0x00E060);
+    for (const face::Point& p : face.points) DrawDot(&whole, p.x, p.y, 0.7, 0x00E060);
     sheets.push_back(FaceSheet(photo, face));
     width = std::max(width, sheets.back().width);
     height += sheets.back().height + 8;
@@ -276,12 +276,12 @@ Picture Draw(const Picture& photo, const Seen& seen, bool detector) {
   return all;
 }
 
-std::map<int, LT_Point> ReadTruth(const std::string& path) {
-  std::map<int, LT_Point> truth;
+std::map<int, face::Point> ReadTruth(const std::string& path) {
+  std::map<int, face::Point> truth;
   if (FILE* file = std::fopen(path.c_str(), "r")) {
     char line[200];
     int index;
-    LT_Point p;
+    face::Point p;
     while (std::fgets(line, sizeof line, file) != nullptr)
       if (std::sscanf(line, "%d,%f,%f", &index, &p.x, &p.y) == 3 && index >= 0 && index < 154) truth[index] = p;
     std::fclose(file);
@@ -290,7 +290,7 @@ std::map<int, LT_Point> ReadTruth(const std::string& path) {
 }
 
 // Prints the errors of the face that lies nearest. False when there is none.
-bool Compare(const std::map<int, LT_Point>& truth, const std::vector<Face>& faces) {
+bool Compare(const std::map<int, face::Point>& truth, const std::vector<Face>& faces) {
   constexpr struct {
     const char* name;
     int first, end;
@@ -301,11 +301,11 @@ bool Compare(const std::map<int, LT_Point>& truth, const std::vector<Face>& face
                  {"mouth", kOuterLips.first, kInnerLips.end()},
                  {"pupils", kPupil1, kPupil2 + 1},
                  {"all", 0, kLandmarks}};
-  const double unit = LT_Distance(truth.at(kEye1Middle), truth.at(kEye2Middle)) / 100;
+  const double unit = face::Distance(truth.at(kEye1Middle), truth.at(kEye2Middle)) / 100;
   std::vector<double> best;
   for (const Face& face : faces) {
     std::vector<double> errors(154);
-    for (const auto& [i, p] : truth) errors[static_cast<size_t>(i)] = LT_Distance(p, face.set[i]) / unit;
+    for (const auto& [i, p] : truth) errors[static_cast<size_t>(i)] = face::Distance(p, face.set[i]) / unit;
     if (best.empty() || errors[kEye1Middle] < best[kEye1Middle]) best = errors;
   }
   if (best.empty()) return false;
@@ -373,7 +373,8 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "%s: a photo to look at, which is not written over\n", photo.c_str());
     return 2;
   }
-  const std::map<int, LT_Point> truth = options.truth.empty() ? std::map<int, LT_Point>() : ReadTruth(options.truth);
+  const std::map<int, face::Point> truth =
+      options.truth.empty() ? std::map<int, face::Point>() : ReadTruth(options.truth);
   if (!options.truth.empty() && truth.size() < 122) {
     std::fprintf(stderr, "%s: not a list of 122 or 154 points\n", options.truth.c_str());
     return 1;

@@ -88,7 +88,7 @@ Road RoadOf(uint32_t format) {
   for (const FormatRow& row : kFormats) {
     if (row.format != format) continue;
     const bool there = row.road != Road::kConverted ||
-                       (CVT_CanConvert(format, BELVISTA_NV21) && CVT_CanConvert(BELVISTA_NV21, format));
+                       (imgconv::CanConvert(format, BELVISTA_NV21) && imgconv::CanConvert(BELVISTA_NV21, format));
     return there ? row.road : Road::kCopied;
   }
   return Road::kRefused;
@@ -122,8 +122,8 @@ bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination) {
 }
 
 void ShareEvenPart(ImageDesc* one, ImageDesc* other) {
-  *one = CVT_EvenPart(*one);
-  *other = CVT_EvenPart(*other);
+  *one = imgconv::EvenPart(*one);
+  *other = imgconv::EvenPart(*other);
   one->width = other->width = std::min(one->width, other->width);
   one->height = other->height = std::min(one->height, other->height);
 }
@@ -153,18 +153,18 @@ ImgConvContext* Bridge::Context() {
 
 int32_t Bridge::ToWork(const ImageDesc& picture, ImageDesc work) {
   if (picture.format == BELVISTA_NV21) return imgconv::CopyRows(picture, work), kOk;
-  return CVT_ConvertAny(Context(), &picture, &work);
+  return imgconv::ConvertAny(Context(), &picture, &work);
 }
 
 int32_t Bridge::FromWork(const ImageDesc& work, ImageDesc picture) {
   if (picture.format == BELVISTA_NV21) return imgconv::CopyRows(work, picture), kOk;
-  if (picture.format != BELVISTA_NV12) return CVT_ConvertAny(Context(), &work, &picture);
+  if (picture.format != BELVISTA_NV12) return imgconv::ConvertAny(Context(), &work, &picture);
   ImageDesc from = work, to = AsNv21(picture);
   from.format = BELVISTA_NV12;
-  return CVT_ConvertAny(Context(), &from, &to);
+  return imgconv::ConvertAny(Context(), &from, &to);
 }
 
 int32_t Bridge::MergeHome(const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,
                           ImageDesc destination) {
-  return CVT_MergeChange(Context(), &source, &before, &after, &destination);
+  return imgconv::MergeChange(Context(), &source, &before, &after, &destination);
 }

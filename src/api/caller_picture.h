@@ -23,7 +23,7 @@ bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination);
 
 // True when the picture has a part with whole chroma samples to work on.
 inline bool HasEvenPart(const ImageDesc& picture) {
-  const ImageDesc part = CVT_EvenPart(picture);
+  const ImageDesc part = imgconv::EvenPart(picture);
   return part.width > 0 && part.height > 0;
 }
 

@@ -62,7 +62,7 @@ int32_t Belvista_Image_Algorithm_Imp::SetModel(const uint8_t* buffer, int32_t si
       std::memcpy(model_.get(), buffer, static_cast<size_t>(size));
     else
       result = kErrorNoMemory;
-    Nimbrel_SetModel(engine_, model_.get(), model_.size());
+    engine::SetModel(engine_, model_.get(), model_.size());
   }
   if (result == kOk && engine_ == nullptr && !model_) return kPublicNotInitialised;
   if (result == kOk) result = MakeEngine();
@@ -125,17 +125,17 @@ int32_t Belvista_Image_Algorithm_Imp::Retouch(ImageDesc picture, const Plan& pla
 // The engine's own formats: the work happens in the destination.
 int32_t Belvista_Image_Algorithm_Imp::ProcessDirect(const ImageDesc& source, const ImageDesc& destination,
                                                     uint32_t orientation, Plan* plan) {
-  const int32_t result = MakePlan(CVT_EvenPart(source), orientation, plan);
+  const int32_t result = MakePlan(imgconv::EvenPart(source), orientation, plan);
   if (result != kOk) return result;
   imgconv::CopyRows(source, destination);
-  return plan->retouch ? Retouch(CVT_EvenPart(destination), *plan) : kOk;
+  return plan->retouch ? Retouch(imgconv::EvenPart(destination), *plan) : kOk;
 }
 
 // Other formats: a copy is retouched, and only what changed comes home. So pixels that no feature touched, and all
 // alpha, stay the source's to the bit.
 int32_t Belvista_Image_Algorithm_Imp::ProcessConverted(const ImageDesc& source, const ImageDesc& destination,
                                                        uint32_t orientation, Plan* plan) {
-  const ImageDesc part = CVT_EvenPart(source);
+  const ImageDesc part = imgconv::EvenPart(source);
   ImageDesc before, after;
   const MemBlock<uint8_t> before_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &before);
   if (!before_pixels) return kErrorNoMemory;

@@ -58,7 +58,7 @@ int32_t VideoFrameRoad::ProcessFrame(const ImageDesc& frame, const VideoRequest&
   if (engine_ == nullptr) return kPublicNotInitialised;
   if (RoadOf(frame.format) != Road::kDirect || !imgconv::IsComplete(frame) || !HasEvenPart(frame))
     return kPublicInvalidArgument;
-  ImageDesc part = CVT_EvenPart(frame);
+  ImageDesc part = imgconv::EvenPart(frame);
   FaceFindings found;
   if (const int32_t result = faces_->Find(part, request.orientation, &found); result != kOk) return result;
   Belvista_CopyFacesOut(&found.faces, faces_out, 4);

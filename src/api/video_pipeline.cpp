@@ -106,7 +106,7 @@ int32_t Belvista_Video_Pipeline::Fill(FrameSlot* slot, const ImageDesc& source) 
   ImageDesc& picture = slot->frame.picture;
   const bool direct = RoadOf(source.format) == Road::kDirect;
   if (picture.format == 0) {
-    const ImageDesc part = CVT_EvenPart(source);
+    const ImageDesc part = imgconv::EvenPart(source);
     slot->own_pixels = MakeAlike(source, &slot->own);
     if (!direct) {
       slot->before_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &slot->before);
@@ -116,11 +116,11 @@ int32_t Belvista_Video_Pipeline::Fill(FrameSlot* slot, const ImageDesc& source) 
       picture = {};
       return kErrorNoMemory;
     }
-    if (direct) picture = CVT_EvenPart(slot->own);
+    if (direct) picture = imgconv::EvenPart(slot->own);
   }
   imgconv::CopyRows(source, slot->own);
   if (direct) return kOk;
-  const int32_t result = bridge_.ToWork(CVT_EvenPart(source), slot->before);
+  const int32_t result = bridge_.ToWork(imgconv::EvenPart(source), slot->before);
   if (result == kOk) imgconv::CopyRows(slot->before, picture);
   return result;
 }

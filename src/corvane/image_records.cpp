@@ -37,7 +37,7 @@ Result BK_ConvertImageExt(TMemHandle memory, const void*, const BK_Image* source
   ImageDesc to = BK_ImageToExternalDesc(destination);
   ImgConvContext* context = CVT_Create(memory);
   if (context == nullptr) return kErrorInvalidArgument;
-  const Result result = CVT_ConvertAny(context, &from, &to);
+  const Result result = imgconv::ConvertAny(context, &from, &to);
   CVT_Destroy(memory, context);
   return result;
 }

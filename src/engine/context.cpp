@@ -1,7 +1,8 @@
+#include "engine/context.h"
+
 #include <cstring>
 
 #include "data/embedded.h"
-#include "engine/context.h"
 #include "engine/reshape_names.h"
 #include "features/eyes/eyes.h"
 #include "features/gloss/gloss.h"
@@ -91,13 +92,13 @@ Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* mod
   const EmbeddedBytes pack = EmbeddedFile("templates/makeup_pack.bin");
   engine->default_pack = pack.data;
   engine->default_pack_size = static_cast<int64_t>(pack.size);
-  Nimbrel_SetModel(engine, model, model_size);
+  engine::SetModel(engine, model, model_size);
   LogVersions();
   *out = engine;
   return kOk;
 }
 
-void Nimbrel_SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size) {
+void engine::SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size) {
   if (engine == nullptr) return;
   engine->model_buffer = model;
   engine->model_size = model != nullptr ? model_size : 0;

@@ -6,7 +6,7 @@
 //     Nimbrel_ApplyFeatures(engine, &picture, &settings, &destination, ...)
 //   Nimbrel_Destroy(engine)
 //
-// An engine belongs to one thread at a time. Pictures that it works on have even sides (CVT_EvenPart).
+// An engine belongs to one thread at a time. Pictures that it works on have even sides (imgconv::EvenPart).
 #pragma once
 
 #include <cstdint>
@@ -69,7 +69,13 @@ struct EngineFaceView {
 // `model` stays the caller's. kErrorNoMemory leaves *out null.
 Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* model, int64_t model_size);
 void Nimbrel_Destroy(EngineContext* engine);
-void Nimbrel_SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size);
+
+namespace engine {
+
+void SetModel(EngineContext* engine, const uint8_t* model, int64_t model_size);
+
+}  // namespace engine
+
 Result Nimbrel_SetOption(EngineContext* engine, int64_t value);
 const VersionInfo* Nimbrel_GetVersion();  // major, minor, codebase, build: module order
 // Merges `in` into the engine's settings, then copies these to `out`. Both may be null.

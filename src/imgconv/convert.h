@@ -1,10 +1,10 @@
 // Conversion between pixel formats.
 //
-//   CVT_CanConvert(from, to)                        before any work
+//   imgconv::CanConvert(from, to)                        before any work
 //   context = CVT_Create(nullptr)                   for conversions on several cores; one at a time
-//   CVT_ConvertAny(context, &source, &work, 255)    any pair this library knows
+//   imgconv::ConvertAny(context, &source, &work, 255)    any pair this library knows
 //   ... retouch a copy of `work` ...
-//   CVT_MergeChange(context, &source, &work, &retouched, &destination)   home without a trace of the way
+//   imgconv::MergeChange(context, &source, &work, &retouched, &destination)   home without a trace of the way
 //   CVT_Destroy(nullptr, context)
 //
 // Source and destination have the same size; an odd 4:2:0 picture made from RGB has room for (height + 1) / 2 rows of
@@ -22,15 +22,19 @@ struct ImgConvContext;
 ImgConvContext* CVT_Create(TMemHandle memory);  // null without memory
 int32_t CVT_Destroy(TMemHandle memory, ImgConvContext* context);
 
-bool CVT_CanConvert(uint32_t from, uint32_t to);
+namespace imgconv {
+
+bool CanConvert(uint32_t from, uint32_t to);
 // Every pair of the library, in stripes on the context's workers, or on this thread alone without a context.
-int32_t CVT_ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha = 255);
+int32_t ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha = 255);
 
 // Brings a retouched picture home. `before` and `after` are the 0x802 pictures before and after the retouch, of the
 // source's size or of its even part. The destination has the source's format and size and may be the same buffer.
 // Every component becomes source + after - before; where both agree, the source's bytes stay, alpha always.
-int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const ImageDesc* before,
-                        const ImageDesc* after, ImageDesc* destination);
+int32_t MergeChange(ImgConvContext* context, const ImageDesc* source, const ImageDesc* before, const ImageDesc* after,
+                    ImageDesc* destination);
+
+}  // namespace imgconv
 
 // The 48 pairs that run in stripes. `alpha` points to the alpha byte for formats that have one; null means 255.
 int32_t CVT_Convert(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, const uint8_t* alpha);

@@ -123,7 +123,7 @@ MemBlock<uint8_t> MakeWorkPicture(TMemHandle memory, int32_t width, int32_t heig
 using imgconv::ByNumber;
 using pixels::Layout;
 
-ImageDesc CVT_EvenPart(const ImageDesc& picture) {
+ImageDesc imgconv::EvenPart(const ImageDesc& picture) {
   const int32_t mask = picture.format == BELVISTA_QUARTER_CHROMA ? ~3 : ~1;
   ImageDesc part = picture;
   part.width &= mask;

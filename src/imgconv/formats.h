@@ -64,6 +64,10 @@ MemBlock<uint8_t> MakeWorkPicture(TMemHandle memory, int32_t width, int32_t heig
 
 }  // namespace imgconv
 
+namespace imgconv {
+
 // The part of a caller's picture that has whole chroma samples: sides rounded down to a multiple of 2 (of 4 for 0x805).
 // What the engine works on, in every format.
-ImageDesc CVT_EvenPart(const ImageDesc& picture);
+ImageDesc EvenPart(const ImageDesc& picture);
+
+}  // namespace imgconv

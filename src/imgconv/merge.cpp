@@ -128,10 +128,10 @@ bool FitsWork(const ImageDesc& work, const ImageDesc& source, const ImageDesc& p
 }  // namespace
 }  // namespace imgconv
 
-int32_t CVT_MergeChange(ImgConvContext* context, const ImageDesc* source, const ImageDesc* before,
-                        const ImageDesc* after, ImageDesc* destination) {
+int32_t imgconv::MergeChange(ImgConvContext* context, const ImageDesc* source, const ImageDesc* before,
+                             const ImageDesc* after, ImageDesc* destination) {
   if (source == nullptr || before == nullptr || after == nullptr || destination == nullptr) return kErrorGeneral;
-  const ImageDesc from = imgconv::AsI420(*source), to = imgconv::AsI420(*destination), part = CVT_EvenPart(from);
+  const ImageDesc from = imgconv::AsI420(*source), to = imgconv::AsI420(*destination), part = imgconv::EvenPart(from);
   const imgconv::Pair* pair = imgconv::FindPair(BELVISTA_NV21, from.format);
   if (pair == nullptr || from.format != to.format || from.width != to.width || from.height != to.height ||
       !imgconv::IsComplete(from) || !imgconv::IsComplete(to) || !imgconv::FitsWork(*before, from, part) ||

@@ -126,7 +126,7 @@ bool Is420(const pixels::Layout& layout) { return layout.chroma_y == 1; }
 
 }  // namespace
 
-Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const BK_Margins* margins) {
+Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const kit::Margins* margins) {
   if (image == nullptr || grey == nullptr) return kErrorInvalidArgument;
   const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
@@ -159,13 +159,13 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
   return kOk;
 }
 
-Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const BK_Margins* margins) {
+Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const kit::Margins* margins) {
   if (image == nullptr || u == nullptr || v == nullptr) return kErrorInvalidArgument;
   const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
   const bool halved = pixels.layout->kit == BK_FMT_YUYV;  // has twice the buffers' rows
   if (!halved && !Is420(*pixels.layout)) return kErrorUnsupportedFormat;
-  const BK_Margins margin = margins != nullptr ? *margins : BK_Margins{0, 0, 0, 0};
+  const kit::Margins margin = margins != nullptr ? *margins : kit::Margins{0, 0, 0, 0};
   const int64_t left = std::max(margin.left / 2, 0), top = std::max(margin.top / 2, 0);
   const int64_t right = std::min<int64_t>(u->width - std::max(margin.right / 2, 0), pixels.width / 2);
   const int64_t bottom = std::min<int64_t>(v->height - std::max(margin.bottom / 2, 0), pixels.height / 2);

@@ -15,16 +15,20 @@ Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_
 // Lightens dark parts most: black and white stay. `mask` may be null and of any size. Strength 0 to 100.
 Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* image, int64_t strength);
 
+namespace kit {
+
 // Rows and columns at the edges that an exchange leaves alone. Mind the order.
-struct BK_Margins {
+struct Margins {
   int32_t left, right, top, bottom;
 };
 
+}  // namespace kit
+
 // Luma out of a picture (direction 0) or into it (1). Out of 4:2:0 pictures `grey` becomes a view; for BK_FMT_YUV and
 // BK_FMT_YUYV it must have pixels of its own. Into the picture: only rows inside the margins; all columns.
-Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const BK_Margins* margins);
+Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const kit::Margins* margins);
 // Chroma out of a picture (0) or into it (1), for 4:2:0 and BK_FMT_YUYV. The buffers have half the width and height;
 // two chroma rows of BK_FMT_YUYV become one, their mean, and one becomes two.
-Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const BK_Margins* margins);
+Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const kit::Margins* margins);
 // Bytes 0, 1 and 2 of every pixel of a picture with three bytes a pixel.
 Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* second, BK_Buffer* third);

@@ -50,7 +50,7 @@ Result BK_SampleQuadCurve3(TMemHandle memory, const BK_Point* points, int64_t co
   return kOk;
 }
 
-Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, const BK_Tridiagonal* matrix) {
+Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, const kit::Tridiagonal* matrix) {
   if (right_side == nullptr || matrix == nullptr || n < 2) return kErrorInvalidArgument;
   MemBlock<float> room(memory, 2 * n);
   if (!room) return kErrorNoMemory;
@@ -90,7 +90,7 @@ Result Spline::Fit(const FloatPoint* points) {
     upper[i] = ratio[i - 1] * ratio[i - 1] * ratio[i];
   }
   diagonal[n_ - 1] = 2 * ratio[n_ - 2];
-  const BK_Tridiagonal matrix = {lower, diagonal, upper};
+  const kit::Tridiagonal matrix = {lower, diagonal, upper};
   for (int axis = 0; axis < 2; ++axis) {
     const float* chord = Chord(axis);
     float* tangent = Tangent(axis);

@@ -9,8 +9,13 @@ Result BK_SampleQuadCurve3(TMemHandle memory, const BK_Point* points, int64_t co
 Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out, int64_t scale);
 void BK_FreeCurvePoints(TMemHandle memory, BK_PointList* list);
 
-struct BK_Tridiagonal {
+namespace kit {
+
+struct Tridiagonal {
   const float *lower, *diagonal, *upper;
 };
+
+}  // namespace kit
+
 // Ten Jacobi sweeps; the solution replaces the right side. n is at least 2.
-Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, const BK_Tridiagonal* matrix);
+Result BK_SolveTridiagonal(TMemHandle memory, float* right_side, int64_t n, const kit::Tridiagonal* matrix);

@@ -161,14 +161,14 @@ Result BK_PyrExpandAdd8(TMemHandle memory, const BK_PyrLevel& detail, const BK_P
 
 // ---- Creation ----
 
-Result CreatePlane(TMemHandle memory, BK_PyrPlane* plane, uint32_t code, BK_Size image, BK_Size capacity,
-                   BK_Border border, const BK_Border& minimum, int32_t levels, bool share) {
+Result CreatePlane(TMemHandle memory, BK_PyrPlane* plane, uint32_t code, kit::Size image, kit::Size capacity,
+                   kit::Border border, const kit::Border& minimum, int32_t levels, bool share) {
   const int64_t records = 2 * int64_t{levels} - 1;
   plane->base = MemBlock<BK_PyrLevel>::Zeroed(memory, records).release();
   if (plane->base == nullptr) return kErrorNoMemory;
   plane->level_count = levels;
   plane->detail = plane->base + levels;
-  const auto create = [&](BK_PyrLevel* level, uint32_t element, const BK_Border& around, bool allocate) -> Result {
+  const auto create = [&](BK_PyrLevel* level, uint32_t element, const kit::Border& around, bool allocate) -> Result {
     level->border = around;
     level->image_size = image;
     level->code = element;
@@ -176,7 +176,7 @@ Result CreatePlane(TMemHandle memory, BK_PyrPlane* plane, uint32_t code, BK_Size
     level->height = capacity.height + around.top + around.bottom;
     return allocate ? BK_AllocBuffer(memory, level, element, level->width, level->height) : Result(kOk);
   };
-  const auto halved = [](BK_Size size) { return BK_Size{(size.width + 1) >> 1, (size.height + 1) >> 1}; };
+  const auto halved = [](kit::Size size) { return kit::Size{(size.width + 1) >> 1, (size.height + 1) >> 1}; };
   for (int32_t k = 0; k < levels; ++k) {
     border = {std::max(border.left, minimum.left), std::max(border.top, minimum.top),
               std::max(border.right, minimum.right), std::max(border.bottom, minimum.bottom)};
@@ -200,8 +200,8 @@ Result CreatePlane(TMemHandle memory, BK_PyrPlane* plane, uint32_t code, BK_Size
 }  // namespace
 
 Result BK_PyrCreate(TMemHandle memory, BK_Pyramid* pyramid, uint32_t format, int32_t width, int32_t height,
-                    const BK_Size* capacity, const BK_Border* outer, const BK_Border* minimum, int32_t luma_levels,
-                    int32_t chroma_levels, int64_t share_details) {
+                    const kit::Size* capacity, const kit::Border* outer, const kit::Border* minimum,
+                    int32_t luma_levels, int32_t chroma_levels, int64_t share_details) {
   if (pyramid == nullptr) return kErrorInvalidArgument;
   *pyramid = {};
   if (luma_levels < 1 || width < 0 || height < 0) return kErrorInvalidArgument;
@@ -209,9 +209,9 @@ Result BK_PyrCreate(TMemHandle memory, BK_Pyramid* pyramid, uint32_t format, int
   pyramid->planes = MemBlock<BK_PyrPlane>::Zeroed(memory, planes).release();
   if (pyramid->planes == nullptr) return kErrorNoMemory;
   pyramid->plane_count = planes;
-  BK_Size image = {width, height}, room = capacity != nullptr ? *capacity : image;
-  BK_Border border = outer != nullptr ? *outer : BK_Border{};
-  const BK_Border least = minimum != nullptr ? *minimum : BK_Border{};
+  kit::Size image = {width, height}, room = capacity != nullptr ? *capacity : image;
+  kit::Border border = outer != nullptr ? *outer : kit::Border{};
+  const kit::Border least = minimum != nullptr ? *minimum : kit::Border{};
   for (int32_t i = 0; i < planes; ++i) {
     if (i == 1) {
       const uint32_t subsampling = format >> 29;

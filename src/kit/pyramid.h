@@ -11,19 +11,23 @@
 
 inline constexpr int kErrorOtherElements = -701;  // levels whose elements were changed
 
-struct BK_Size {
+namespace kit {
+
+struct Size {
   int32_t width, height;
 };
 
-struct BK_Border {
+struct Border {
   int32_t left, top, right, bottom;
 };
 
+}  // namespace kit
+
 // A buffer with a border around its inner area; the border mirrors the picture's edge.
 struct BK_PyrLevel : BK_Buffer {
-  BK_Border border;
-  BK_Point origin;     // level coordinate of the first inner sample
-  BK_Size image_size;  // of the whole picture at this level
+  kit::Border border;
+  BK_Point origin;       // level coordinate of the first inner sample
+  kit::Size image_size;  // of the whole picture at this level
 };
 
 struct BK_PyrPlane {
@@ -40,8 +44,8 @@ struct BK_Pyramid {
 // `capacity` null: the picture's size. `outer` and `minimum` null: no borders. Chroma levels 0: luma only. With shared
 // details a level's detail takes the place of its samples; saves memory. After a failure call BK_PyrDestroy as well.
 Result BK_PyrCreate(TMemHandle memory, BK_Pyramid* pyramid, uint32_t format, int32_t width, int32_t height,
-                    const BK_Size* capacity, const BK_Border* outer, const BK_Border* minimum, int32_t luma_levels,
-                    int32_t chroma_levels, int64_t share_details);
+                    const kit::Size* capacity, const kit::Border* outer, const kit::Border* minimum,
+                    int32_t luma_levels, int32_t chroma_levels, int64_t share_details);
 void BK_PyrDestroy(TMemHandle memory, BK_Pyramid* pyramid);
 
 struct OwnedPyramid : BK_Pyramid {

@@ -36,7 +36,7 @@ MkImage MK_ToInternalImage(const ImageDesc* image) {
   return renumbered;
 }
 
-Result MK_SetTemplate(MkTemplate* slot, const MakeupTemplate* given) {
+Result makeup::SetTemplate(MkTemplate* slot, const MakeupTemplate* given) {
   if (slot == nullptr || given == nullptr) return kErrorInvalidArgument;
   *slot = {MK_ToInternalImage(&given->image), given->points, given->point_count};
   return kOk;

@@ -102,7 +102,7 @@ MkTemplate LidLineOf(const MkTemplate& shape, int32_t (*points)[2]) {
 }  // namespace
 }  // namespace makeup
 
-int32_t MK_LashReduction(const MakeupContext* context, const MkTemplate& lashes) {
+int32_t makeup::LashReduction(const MakeupContext* context, const MkTemplate& lashes) {
   if (lashes.image.format == 0 || lashes.point_count != 3) return 1;
   const auto length = [](float x, float y) { return makeup::Length({x, y}); };
   const int32_t(*points)[2] = lashes.points;
@@ -126,7 +126,7 @@ Result MK_PrepareEyeTemplateMasks(MakeupContext* context, int region, int64_t wi
   if (region == kHighlightRegion) lid.upper = makeup::LidLineOf(context->eyeShadow.highlight, points);
   const auto& line = region == kLinerRegion ? context->eyeliner : region == kLashRegion ? context->eyelash : lid;
   const auto reduction = [&](const MkTemplate& shape) {
-    return region == kLashRegion ? MK_LashReduction(context, shape) : 1;
+    return region == kLashRegion ? makeup::LashReduction(context, shape) : 1;
   };
   if (!maps.upperDone) TRY(makeup::BendOnBothEyes(context, line.upper, reduction(line.upper), 1, maps.upper));
   maps.upperDone = true;

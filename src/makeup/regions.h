@@ -27,5 +27,10 @@ Result MK_MeasureFaceRegion(MakeupContext* context, const MkImage* image, int64_
 
 // The caller's picture with the makeup engine's own format number. Unknown numbers stay.
 MkImage MK_ToInternalImage(const ImageDesc* image);
+
+namespace makeup {
+
 // What every template setter does: keeps a view of the given template.
-Result MK_SetTemplate(MkTemplate* slot, const MakeupTemplate* given);
+Result SetTemplate(MkTemplate* slot, const MakeupTemplate* given);
+
+}  // namespace makeup

@@ -216,12 +216,12 @@ TEST(Eyes, Formulas) {
       {curve[255], 255},
       {eyes::FadedLevel(100, 50, 100), 60},
       {eyes::FadedLevel(100, -1, 100), 100},
-      {Eyebrow_TextureStrength(108), 70},
-      {Eyebrow_TextureStrength(136), 35},
-      {Eyebrow_TextureStrength(164), 0},
-      {Eyebrow_TextureStrength(200), 0},
-      {EyeLight_NextGain(10, -1), 0.3},
-      {EyeLight_NextGain(35, 0.3f), 0.65},
+      {eyes::TextureStrength(108), 70},
+      {eyes::TextureStrength(136), 35},
+      {eyes::TextureStrength(164), 0},
+      {eyes::TextureStrength(200), 0},
+      {eyes::NextGain(10, -1), 0.3},
+      {eyes::NextGain(35, 0.3f), 0.65},
   };
   for (const auto& [value, expected] : table) EXPECT_NEAR(value, expected, 1e-6) << &value - &table[0].first;
 }

@@ -24,7 +24,7 @@ struct Net {
 };
 
 // One layer between an input of bytes and the output layer.
-std::vector<float> RunLayer(FAN_Shape in, std::vector<float> layer, const std::vector<float>& weights,
+std::vector<float> RunLayer(face::LayerShape in, std::vector<float> layer, const std::vector<float>& weights,
                             const std::vector<uint8_t>& image) {
   std::vector<float> tokens = {3, 3, 0, float(in.c), float(in.h), float(in.w), 1, T};
   tokens.insert(tokens.end(), layer.begin(), layer.end());
@@ -32,11 +32,11 @@ std::vector<float> RunLayer(FAN_Shape in, std::vector<float> layer, const std::v
   const Net net(tokens, weights);
   EXPECT_EQ(0, net.code);
   if (net.code != 0) return {};
-  std::vector<float> out(static_cast<size_t>(FAN_ShapeOf(net.it, FAN_Kind::kOutput, 0).size()));
+  std::vector<float> out(static_cast<size_t>(face::LayerShapeOf(net.it, face::LayerKind::kOutput, 0).size()));
   int32_t decision = -1;
   float largest = 0;
   FAN_Forward(net.it, image.data(), in.w * in.c, &decision, &largest, out.data());
-  if (FAN_Count(net.it, FAN_Kind::kArgMax) > 0) {
+  if (face::LayerCount(net.it, face::LayerKind::kArgMax) > 0) {
     EXPECT_EQ(out[0], static_cast<float>(decision));
     EXPECT_EQ(image[static_cast<size_t>(decision)], largest);
   }
@@ -47,7 +47,7 @@ TEST(AttributeNet, LayersCalculate) {
   const std::vector<uint8_t> nine = {1, 2, 3, 4, 5, 6, 7, 8, 9}, pair = {1, 3};
   struct Case {
     const char* name;
-    FAN_Shape in;
+    face::LayerShape in;
     std::vector<float> layer, weights;
     std::vector<uint8_t> image;
     std::vector<float> out;
@@ -109,8 +109,8 @@ TEST(AttributeNet, ShippedOneIsAsDescribed) {
   FaceAttrNet* net = nullptr;
   ASSERT_EQ(0, FAN_Load(nullptr, {tokens, static_cast<int64_t>(proto.size / 4)},
                         {reinterpret_cast<const float*>(param.data), static_cast<int64_t>(param.size / 4)}, &net));
-  const FAN_Shape shapes[] = {{16, 28, 28}, {28, 14, 14}, {32, 7, 7}};
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(shapes[i], FAN_ShapeOf(net, FAN_Kind::kEltwise, i));
+  const face::LayerShape shapes[] = {{16, 28, 28}, {28, 14, 14}, {32, 7, 7}};
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(shapes[i], face::LayerShapeOf(net, face::LayerKind::kEltwise, i));
   FAN_Free(nullptr, net);
 }
 
@@ -132,21 +132,21 @@ TEST(Attributes, AgesFollowTheTable) {
       {{0, 0, 0, 0.4f, 0.5f, 0.1f, 0}, 4, 42, 39},
       {{0, 0, 0, 0, 0, 0, 0}, 0, NAN, 0},
   };
-  for (const Case& c : cases) EXPECT_EQ(c.age, FaceAttr_DecideAge(c.chances.data(), c.group, c.years)) << c.years;
+  for (const Case& c : cases) EXPECT_EQ(c.age, face::DecideAge(c.chances.data(), c.group, c.years)) << c.years;
 }
 
 TEST(Attributes, FacesAreCutOutLevel) {
-  EXPECT_EQ(-14, FaceAttr_EyeAngle(1, {100, 200, 140, 210}));
-  EXPECT_EQ(0, FaceAttr_EyeAngle(1, {140, 200, 100, 200}));
-  EXPECT_EQ(90, FaceAttr_EyeAngle(2, {100, 200, 100, 160}));
-  EXPECT_EQ(270, FaceAttr_EyeAngle(3, {100, 200, 100, 160}));
-  EXPECT_EQ(180, FaceAttr_EyeAngle(4, {100, 200, 140, 200}));
+  EXPECT_EQ(-14, face::EyeAngle(1, {100, 200, 140, 210}));
+  EXPECT_EQ(0, face::EyeAngle(1, {140, 200, 100, 200}));
+  EXPECT_EQ(90, face::EyeAngle(2, {100, 200, 100, 160}));
+  EXPECT_EQ(270, face::EyeAngle(3, {100, 200, 100, 160}));
+  EXPECT_EQ(180, face::EyeAngle(4, {100, 200, 140, 200}));
   // A face that leans counts as the nearest of the four.
   const uint32_t nearest[] = {1, 2, 2, 4, 4, 3, 3, 1};
   for (uint32_t code = 5; code <= 12; ++code)
-    EXPECT_EQ(FaceAttr_EyeAngle(nearest[code - 5], {100, 200, 130, 165}), FaceAttr_EyeAngle(code, {100, 200, 130, 165}))
+    EXPECT_EQ(face::EyeAngle(nearest[code - 5], {100, 200, 130, 165}), face::EyeAngle(code, {100, 200, 130, 165}))
         << code;
-  EXPECT_EQ(0, FaceAttr_EyeAngle(13, {100, 200, 130, 165}));
+  EXPECT_EQ(0, face::EyeAngle(13, {100, 200, 130, 165}));
 
   // A white dot between the eyes lands in the middle, in any quarter.
   std::vector<uint8_t> pixels(300 * 300 * 3, 50);
@@ -157,11 +157,11 @@ TEST(Attributes, FacesAreCutOutLevel) {
   desc.pitch[0] = 900;
   for (int y = 198; y <= 202; ++y)
     for (int i = 118 * 3; i < 123 * 3; ++i) pixels[static_cast<size_t>(y * 900 + i)] = 250;
-  FAN_Image* crop = FAN_CreateImage(nullptr, 60, 60, 3, kFanBytes);
-  FAN_Image* wide = FAN_CreateImage(nullptr, 90, 90, 1, kFanBytes);
+  FAN_Image* crop = FAN_CreateImage(nullptr, 60, 60, 3, face::kSampleBytes);
+  FAN_Image* wide = FAN_CreateImage(nullptr, 90, 90, 1, face::kSampleBytes);
   ASSERT_EQ(180, crop->pitch);
   ASSERT_EQ(92, wide->pitch);
-  for (const auto& [code, eyes] : {std::pair<uint32_t, FaceAttr_Eyes>{1, {100, 200, 140, 200}},
+  for (const auto& [code, eyes] : {std::pair<uint32_t, face::EyePair>{1, {100, 200, 140, 200}},
                                    {2, {120, 180, 120, 220}},
                                    {3, {120, 180, 120, 220}},
                                    {4, {140, 200, 100, 200}}}) {
@@ -185,15 +185,15 @@ TEST(Attributes, TracksSettleAndStay) {
   const int32_t ages[] = {20, 30, 25, 90, 28}, genders[] = {1, 0, 1, 0, 1};
   for (int i = 0; i < 5; ++i) {
     EXPECT_FALSE(track.stable);
-    FaceAttr_AddSample(&track, ages[i], genders[i]);
+    face::AddSample(&track, ages[i], genders[i]);
   }
   EXPECT_TRUE(track.stable);
   EXPECT_EQ(27, track.age);
   EXPECT_EQ(1, track.gender);
-  FaceAttr_AddSample(&track, 57, 1);
+  face::AddSample(&track, 57, 1);
   EXPECT_NEAR(28.02, track.age, 0.01);
 
-  FaceAttr_Tracks tracks;
+  face::Tracks tracks;
   tracks.count = 2;
   const int32_t left[] = {0, 0, 100, 100}, right[] = {300, 0, 400, 100}, near[] = {340, 0, 440, 100},
                 far[] = {360, 0, 460, 100};

@@ -23,7 +23,7 @@ constexpr Complex kTurn[] = {0, 1, -kI, kI, -1};
 
 std::vector<Complex> Shape(int first, int count) {
   std::vector<Complex> shape;
-  const LT_Point* mean = LT_LoadModelData().shapes + first;
+  const face::Point* mean = face::LoadModelData().shapes + first;
   for (int i = 0; i < count; ++i) shape.emplace_back(mean[i].x, mean[i].y);
   return shape;
 }
@@ -36,7 +36,7 @@ Complex Mean(const std::vector<Complex>& points, size_t first, size_t count) {
 
 // What the initial network answers to a face turned by `roll` degrees: its mean shape turned.
 void TurnInitial(double roll, float* out) {
-  const std::vector<Complex> shape = Shape(kLtShapeInitial, 29);
+  const std::vector<Complex> shape = Shape(face::kShapeInitial, 29);
   for (size_t i = 0; i < 29; ++i) {
     const Complex p = shape[i] / 2.0,
                   moved = (p - 32.0 * (1.0 + kI)) * std::polar(1.0, roll * kPi / 180) + 32.0 * (1.0 + kI) - p;
@@ -55,7 +55,7 @@ struct Reference {
     const Complex corner(std::trunc(box[0] - 0.15 * side), std::trunc(box[1] - 0.15 * side));
     const double region = std::trunc(1.3 * side);
     const Complex middle = 32.0 * (1.0 + kI), turn = kTurn[code] * std::polar(1.0, roll * kPi / 180);
-    std::vector<Complex> initial = Shape(kLtShapeInitial, 29);
+    std::vector<Complex> initial = Shape(face::kShapeInitial, 29);
     double left = 1e9, top = 1e9, right = -1e9, bottom = -1e9;
     for (Complex& p : initial) {
       p = corner + ((p / 2.0 - middle) * turn + middle) * region / 64.0;
@@ -68,7 +68,7 @@ struct Reference {
     const Complex axis = initial[3] - initial[27];
     const Complex lean = axis / std::abs(axis) / kI / kTurn[code];  // beyond the quarter turn
     const Complex turned = 127.5 * (1.0 + kI), leant = 128.0 * (1.0 + kI);
-    points = Shape(kLtShapeMain, 226);
+    points = Shape(face::kShapeMain, 226);
     for (Complex& p : points) p = origin + (((2.0 * p - leant) * lean + leant - turned) * kTurn[code] + turned) * scale;
   }
 };
@@ -117,10 +117,10 @@ TEST(Landmarks, PartsLieOnTheirCrops) {
     int target[2], more[2], more_from;  // points written; from `more_from` on they go to `more`
     double side, middle, factor;
   } parts[] = {
-      {Net::kEye, kLtShapeEye, 24, {77, 101}, {77, 101}, {0, 0}, 24, 64, 31.5, 1.3},
-      {Net::kIris, kLtShapeIris, 17, {77, 101}, {188, 189}, {194, 210}, 1, 64, 31.5, 1.3},
-      {Net::kMouth, kLtShapeMouth, 40, {148, 0}, {148, 0}, {0, 0}, 40, 128, 64, 1.3},
-      {Net::kNose, kLtShapeNose, 27, {125, 0}, {125, 0}, {190, 0}, 23, 64, 31.5, 1.4},
+      {Net::kEye, face::kShapeEye, 24, {77, 101}, {77, 101}, {0, 0}, 24, 64, 31.5, 1.3},
+      {Net::kIris, face::kShapeIris, 17, {77, 101}, {188, 189}, {194, 210}, 1, 64, 31.5, 1.3},
+      {Net::kMouth, face::kShapeMouth, 40, {148, 0}, {148, 0}, {0, 0}, 40, 128, 64, 1.3},
+      {Net::kNose, face::kShapeNose, 27, {125, 0}, {125, 0}, {190, 0}, 23, 64, 31.5, 1.4},
   };
   const GreyPicture picture(800, 800);
   for (const Part& part : parts) {
@@ -188,7 +188,7 @@ TEST(Landmarks, BrowsKeepTheirAnchors) {
   Tracker plain(1), refined(2);
   ASSERT_EQ(0, plain.Still(picture.desc));
   ASSERT_EQ(0, refined.Still(picture.desc));
-  const std::vector<Complex> shape = Shape(kLtShapeBrow, 20);
+  const std::vector<Complex> shape = Shape(face::kShapeBrow, 20);
   for (const int first : {37, 57}) {
     const auto at = [&](const Tracker& tracker, int i) {
       return Complex(tracker.found->points[0][first + i][0], tracker.found->points[0][first + i][1]);
@@ -304,9 +304,9 @@ TEST(Landmarks, OneBadFaceDoesNotHideTheOthers) {
 
 // From a frame of 40 x 30 pixels to the one in which its faces lie as the code says.
 TEST(Landmarks, TurnByTheirCode) {
-  const std::pair<uint32_t, LT_Point> cases[] = {{1, {3, 4}}, {2, {4, 36}}, {3, {25, 3}}, {4, {36, 25}}};
+  const std::pair<uint32_t, face::Point> cases[] = {{1, {3, 4}}, {2, {4, 36}}, {3, {25, 3}}, {4, {36, 25}}};
   for (const auto& [code, expected] : cases) {
-    LT_Point point = {3, 4};
+    face::Point point = {3, 4};
     LT_RotatePointsByCode(&point, &point, 1, 40, 30, code);
     EXPECT_EQ(expected.x, point.x) << code;
     EXPECT_EQ(expected.y, point.y) << code;

@@ -71,7 +71,7 @@ struct CameraPicture {
     if (format == BELVISTA_BGR888)
       planes[0] = photo.bgr, desc.plane[0] = planes[0].data();
     else
-      result = CVT_ConvertAny(nullptr, &source, &desc);
+      result = imgconv::ConvertAny(nullptr, &source, &desc);
   }
   std::vector<uint8_t> planes[4];
   ImageDesc desc{};

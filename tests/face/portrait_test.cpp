@@ -19,7 +19,7 @@ using test::Tracker;
 
 constexpr double kEyeDistance = 43.7;  // pixels
 
-using Points = std::array<LT_Point, 226>;
+using Points = std::array<face::Point, 226>;
 
 Points PointsOf(const Tracker& tracker, int face = 0) {
   Points points;
@@ -28,18 +28,18 @@ Points PointsOf(const Tracker& tracker, int face = 0) {
 }
 
 // In per cent of the eye distance.
-double Median(const LT_Point* a, const LT_Point* b, size_t count) {
+double Median(const face::Point* a, const face::Point* b, size_t count) {
   std::vector<double> errors(count);
-  for (size_t i = 0; i < count; ++i) errors[i] = LT_Distance(a[i], b[i]) * 100 / kEyeDistance;
+  for (size_t i = 0; i < count; ++i) errors[i] = face::Distance(a[i], b[i]) * 100 / kEyeDistance;
   std::nth_element(errors.begin(), errors.begin() + static_cast<int64_t>(count / 2), errors.end());
   return errors[count / 2];
 }
 
-std::vector<LT_Point> Truth() {
-  std::vector<LT_Point> truth;
+std::vector<face::Point> Truth() {
+  std::vector<face::Point> truth;
   FILE* file = std::fopen(BELVISTA_SOURCE_DIR "/data/portrait/portrait-154.csv", "r");
   char line[100];
-  LT_Point p;
+  face::Point p;
   while (file != nullptr && std::fgets(line, sizeof line, file) != nullptr)
     if (std::sscanf(line, "%*d,%f,%f", &p.x, &p.y) == 2) truth.push_back(p);
   if (file != nullptr) std::fclose(file);
@@ -55,7 +55,7 @@ TEST(Portrait, IsSeenInEveryFormatAndTurn) {
   const Picture photo = test::Portrait();
   Tracker tracker;
   ASSERT_EQ(0, tracker.code);
-  const std::vector<LT_Point> truth = Truth();
+  const std::vector<face::Point> truth = Truth();
   ASSERT_EQ(154u, truth.size());
   Points upright;
   for (const uint32_t format : {0x201, 0x501, 0x601, 0x605, 0x801, 0x802}) {
@@ -67,8 +67,8 @@ TEST(Portrait, IsSeenInEveryFormatAndTurn) {
     if (format == 0x201) upright = points;
     EXPECT_EQ(0, Hidden(tracker, 0, 226)) << std::hex << format;
     EXPECT_LT(Median(points.data(), upright.data(), 226), 1) << std::hex << format;
-    LT_Point set[154];
-    LT_PickPoints(kLtSet154, points.data(), set);
+    face::Point set[154];
+    face::PickPoints(kLtSet154, points.data(), set);
     EXPECT_LT(Median(set, truth.data(), 122), 2.5) << std::hex << format;
     EXPECT_NEAR(0, tracker.found->yaw[0], 8);
     EXPECT_NEAR(-8, tracker.found->pitch[0], 10);
@@ -79,7 +79,7 @@ TEST(Portrait, IsSeenInEveryFormatAndTurn) {
     ASSERT_EQ(0, tracker.Still(CameraPicture(turned, 0x802).desc));
     ASSERT_EQ(1, tracker.found->count);
     Points points = PointsOf(tracker);
-    for (LT_Point& p : points)
+    for (face::Point& p : points)
       for (int back = 0; back < turn; ++back) p = {p.y, 511 - p.x};
     EXPECT_LT(Median(points.data(), upright.data(), 226), 1.5) << turn;
     EXPECT_NEAR(0, std::remainder(tracker.found->roll[0] + 90 * turn, 360), 6) << turn;
@@ -148,7 +148,7 @@ TEST(Portrait, TenAreFoundOnOneSheet) {
 // The portrait moves, turns to one side and the other, leaves and comes back.
 TEST(PortraitVideoSlow, IsFollowed) {
   const Picture photo = test::Portrait();
-  const std::vector<LT_Point> truth = Truth();
+  const std::vector<face::Point> truth = Truth();
   Tracker tracker;
   for (int frame = 0; frame < 60; ++frame) {
     const double angle = 0.6 * std::sin(frame * 0.12), c = std::cos(angle), s = std::sin(angle);
@@ -171,12 +171,12 @@ TEST(PortraitVideoSlow, IsFollowed) {
     ASSERT_EQ(away ? 0 : 1, tracker.found->count) << frame;
     if (away) continue;
     EXPECT_EQ(frame < 40 ? 0 : 1, tracker.found->track[0]);
-    LT_Point expected[154], set[154];
+    face::Point expected[154], set[154];
     for (size_t i = 0; i < 154; ++i) {
       const double px = truth[i].x - 225, py = truth[i].y - 105;
       expected[i] = {static_cast<float>(x + c * px - s * py), static_cast<float>(y + s * px + c * py)};
     }
-    LT_PickPoints(kLtSet154, PointsOf(tracker).data(), set);
+    face::PickPoints(kLtSet154, PointsOf(tracker).data(), set);
     EXPECT_LT(Median(set, expected, 122), 5) << frame;
   }
 }

@@ -84,7 +84,7 @@ class EdgePicture {
 TEST(FaceSafety, FacesCutByTheEdgeReadNothingOutside) {
   FakeNetworks networks;
   Tracker tracker;
-  FAN_Image* crop = FAN_CreateImage(nullptr, 60, 60, 3, kFanBytes);
+  FAN_Image* crop = FAN_CreateImage(nullptr, 60, 60, 3, face::kSampleBytes);
   for (const uint32_t format : {0x201, 0x204, 0x302, 0x305, 0x501, 0x601, 0x605, 0x701, 0x801, 0x802}) {
     for (const auto& [width, height] : {std::pair{211, 157}, {212, 157}, {211, 158}, {64, 1201}}) {
       const EdgePicture picture(format, width, height);

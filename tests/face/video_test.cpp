@@ -43,7 +43,7 @@ struct Scene {
     }
     const int side = std::max(right - left, bottom - top);
     out[1][1] = side > 100 ? 5 : -5;
-    const LT_Point* mean = LT_LoadModelData().shapes;
+    const face::Point* mean = face::LoadModelData().shapes;
     for (int i = 0; i < 226; ++i) {
       const float larger = static_cast<float>(side) / 200 - 1;
       out[0][2 * i] = (2 * mean[i].x - 128) * larger + static_cast<float>(left + right) / 2 - 128;
@@ -146,10 +146,10 @@ TEST(FaceVideo, ATiltedFaceKeepsItsAngle) {
   scene.networks.answer = [&](Net net, const void* pixels, float* const* out) {
     main(net, pixels, out);
     if (net != Net::kInitial) return;
-    const LT_Point* mean = LT_LoadModelData().shapes + kLtShapeInitial;
-    const LT_Map tilt = LT_RotationAboutCentre(64, 64, 60 * M_PI / 180);
+    const face::Point* mean = face::LoadModelData().shapes + face::kShapeInitial;
+    const face::Map tilt = LT_RotationAboutCentre(64, 64, 60 * M_PI / 180);
     for (int i = 0; i < 29; ++i) {
-      const LT_Point plain = {mean[i].x / 2, mean[i].y / 2}, tilted = LT_Apply(tilt, plain);
+      const face::Point plain = {mean[i].x / 2, mean[i].y / 2}, tilted = face::Apply(tilt, plain);
       out[0][2 * i] = tilted.x - plain.x, out[0][2 * i + 1] = tilted.y - plain.y;
     }
   };

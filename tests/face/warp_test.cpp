@@ -10,7 +10,7 @@
 namespace {
 
 // The crop pixel by pixel, in whole numbers; -1 outside.
-int Plain(const pixels::View& picture, const LT_Map& map, int64_t u, int64_t v) {
+int Plain(const pixels::View& picture, const face::Map& map, int64_t u, int64_t v) {
   const auto fixed = [](double value) { return static_cast<int64_t>(value * 65536); };
   const int64_t a = fixed(map.m[0]), b = fixed(map.m[1]);
   const int64_t x = fixed(map.m[2]) + a * u + b * v, y = fixed(map.m[5]) - b * u + a * v;
@@ -53,7 +53,7 @@ TEST(FaceCrop, EqualsThePlainFormula) {
       for (const double scale : {0.4, 2.9, 4.0, 7.0}) {
         for (const double angle : {0.0, 0.7, 1.5707963, 3.5}) {
           const double a = scale * std::cos(angle), b = scale * std::sin(angle);
-          const LT_Map map = {{a, b, 350 - 50 * (a + b), -b, a, 250 - 50 * (a - b)}};
+          const face::Map map = {{a, b, 350 - 50 * (a + b), -b, a, 250 - 50 * (a - b)}};
           LT_WarpGrey(crop.data(), 100, picture, map, mask.data());
           for (int i = 0; i < 100 * 100; ++i) {
             const int expected = Plain(picture, map, i % 100, i / 100);
@@ -90,7 +90,7 @@ TEST(FaceCrop, FarPicturesAndColumns) {
 TEST(FaceCrop, DarkOnesAreBrightened) {
   std::vector<uint8_t> crop(800, 69);
   EXPECT_TRUE(LT_IsDark(crop.data(), 800));
-  LT_Brighten(crop.data(), 800);
+  face::Brighten(crop.data(), 800);
   EXPECT_EQ(195, crop[0]);  // 46 ln 70
   EXPECT_FALSE(LT_IsDark(crop.data(), 800));
 }

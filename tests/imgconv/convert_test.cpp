@@ -134,7 +134,7 @@ void ExpectEveryPair(ImgConvContext* context) {
   int slots = 0, direct = 0;
   for (const uint32_t a : kCodes)
     for (const uint32_t b : kCodes) {
-      if ((a == 0x805 || b == 0x805) && CVT_CanConvert(a, b)) direct += 1;  // has a test of its own
+      if ((a == 0x805 || b == 0x805) && imgconv::CanConvert(a, b)) direct += 1;  // has a test of its own
       if (a == 0x805 || b == 0x805) continue;
       for (const auto& [w, h] : sizes) {
         SCOPED_TRACE(testing::Message() << std::hex << a << " to " << b << std::dec << ", " << w << " x " << h);
@@ -150,7 +150,7 @@ void ExpectEveryPair(ImgConvContext* context) {
         ASSERT_TRUE(in_stripes != 0 || wanted == striped);
         ASSERT_TRUE(at_once != 0 || wanted == single);
         if (in_stripes == 0 || at_once == 0) {
-          ASSERT_EQ(0, CVT_ConvertAny(context, from.desc(), any.desc(), alpha));
+          ASSERT_EQ(0, imgconv::ConvertAny(context, from.desc(), any.desc(), alpha));
           ASSERT_TRUE(wanted == any);
         }
         ASSERT_TRUE(source == from);
@@ -213,8 +213,8 @@ TEST_F(Conversion, RefusesWithoutWriting) {
 
 TEST_F(Conversion, ReachesTheSwappedPlanarFormatFromEverywhere) {
   Picture nv21(0x802, 8, 8, 1), yv12(0x605, 8, 8, 2), back(0x802, 8, 8, 3);
-  ASSERT_TRUE(CVT_CanConvert(0x802, 0x605));
-  ASSERT_EQ(0, CVT_ConvertAny(context_, nv21.desc(), yv12.desc()));
+  ASSERT_TRUE(imgconv::CanConvert(0x802, 0x605));
+  ASSERT_EQ(0, imgconv::ConvertAny(context_, nv21.desc(), yv12.desc()));
   for (int i = 0; i < 8; ++i) EXPECT_EQ(nv21.At('U', i, i), yv12.At('U', i, i));
 }
 

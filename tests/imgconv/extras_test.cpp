@@ -65,17 +65,17 @@ TEST(Formats, BuffersAndCopiesOfRows) {
 TEST(Tight, OneBufferToAnother) {
   const Bytes rgb = {1, 2, 3, 4, 5, 6};
   Bytes bgr(6);
-  EXPECT_EQ(0, CVT_SwapTightRgb(rgb.data(), bgr.data(), 1, 2));
+  EXPECT_EQ(0, imgconv::SwapTightRgb(rgb.data(), bgr.data(), 1, 2));
   EXPECT_EQ(Bytes({3, 2, 1, 6, 5, 4}), bgr);
   const Bytes packed = {10, 50, 11, 60, 12, 51, 13, 61, 20, 99, 21, 99, 22, 99, 23, 99};  // two rows of four pixels
   const Bytes planes = {10, 11, 12, 13, 20, 21, 22, 23, 50, 51, 60, 61};
   Bytes i420(12), nv12(12);
-  EXPECT_EQ(0, CVT_TightYuyvToI420(packed.data(), i420.data(), 4, 2));
+  EXPECT_EQ(0, imgconv::TightYuyvToI420(packed.data(), i420.data(), 4, 2));
   EXPECT_EQ(planes, i420);
-  EXPECT_EQ(0, CVT_TightI420ToNv12(planes.data(), nv12.data(), 4, 2));
+  EXPECT_EQ(0, imgconv::TightI420ToNv12(planes.data(), nv12.data(), 4, 2));
   EXPECT_EQ(Bytes({10, 11, 12, 13, 20, 21, 22, 23, 50, 60, 51, 61}), nv12);
-  EXPECT_EQ(-1, CVT_TightI420ToNv12(nullptr, nv12.data(), 4, 2));
-  EXPECT_EQ(-2, CVT_TightI420ToNv12(planes.data(), nv12.data(), 4, 1));
+  EXPECT_EQ(-1, imgconv::TightI420ToNv12(nullptr, nv12.data(), 4, 2));
+  EXPECT_EQ(-2, imgconv::TightI420ToNv12(planes.data(), nv12.data(), 4, 1));
 }
 
 TEST(Turn, EveryPixelAndPairGoesToItsPlace) {

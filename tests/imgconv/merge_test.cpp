@@ -21,10 +21,10 @@ struct Journey {
   ImageDesc before{}, after{};
 
   explicit Journey(const Picture& source) {
-    const ImageDesc part = CVT_EvenPart(*source.desc());
+    const ImageDesc part = imgconv::EvenPart(*source.desc());
     pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &before);
     retouched_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &after);
-    EXPECT_EQ(0, CVT_ConvertAny(context, &part, &before));
+    EXPECT_EQ(0, imgconv::ConvertAny(context, &part, &before));
     std::copy(pixels.begin(), pixels.end(), retouched_pixels.begin());
   }
   ~Journey() { EXPECT_EQ(0, CVT_Destroy(nullptr, context)); }
@@ -37,8 +37,8 @@ TEST(MergeChange, NothingChangedGivesTheSource) {
       const Picture source(format, size, size + 1, 1);
       Picture same(source), apart(format, size, size + 1, 2);
       Journey way(source);
-      ASSERT_EQ(0, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, apart.desc()));
-      ASSERT_EQ(0, CVT_MergeChange(nullptr, same.desc(), &way.before, &way.after, same.desc()));
+      ASSERT_EQ(0, imgconv::MergeChange(way.context, source.desc(), &way.before, &way.after, apart.desc()));
+      ASSERT_EQ(0, imgconv::MergeChange(nullptr, same.desc(), &way.before, &way.after, same.desc()));
       ASSERT_TRUE(source == same);
       for (int p = 0; p < source.shape().planes; ++p) {
         const imgconv::PlaneSize payload = imgconv::PayloadOf(format, size, size + 1, p);
@@ -63,7 +63,7 @@ TEST(MergeChange, OneBlockChangesItsOwnPixelsOnly) {
     Journey way(source);
     for (int y = 8; y < 12; ++y)
       for (int x = 64; x < 68; ++x) way.after.plane[0][y * way.after.pitch[0] + x] += 20;
-    ASSERT_EQ(0, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
+    ASSERT_EQ(0, imgconv::MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
     const int bytes = source.shape().bytes;
     for (int y = 0; y < 21; ++y)
       for (int x = 0; x < 150; ++x)
@@ -96,9 +96,9 @@ TEST(MergeChange, AddsWhatBothConversionsDifferBy) {
       for (int y = 3; y < 30; ++y)
         for (int x = 60; x < 190; ++x) after.desc()->plane[0][y * after.desc()->pitch[0] + x] ^= x * y % 64;
       for (int x = 0; x < 8; ++x) after.desc()->plane[1][9 * after.desc()->pitch[1] + x] ^= 31;
-      ASSERT_EQ(0, CVT_ConvertAny(nullptr, before.desc(), old.desc()));
-      ASSERT_EQ(0, CVT_ConvertAny(nullptr, after.desc(), now.desc()));
-      ASSERT_EQ(0, CVT_MergeChange(nullptr, source.desc(), before.desc(), after.desc(), merged.desc()));
+      ASSERT_EQ(0, imgconv::ConvertAny(nullptr, before.desc(), old.desc()));
+      ASSERT_EQ(0, imgconv::ConvertAny(nullptr, after.desc(), now.desc()));
+      ASSERT_EQ(0, imgconv::MergeChange(nullptr, source.desc(), before.desc(), after.desc(), merged.desc()));
       for (int p = 0; p < source.shape().planes; ++p) {
         const imgconv::PlaneSize payload = imgconv::PayloadOf(format, 202, 36, p);
         for (int64_t y = 0; y < payload.rows; ++y)
@@ -120,11 +120,11 @@ TEST(MergeChange, RefusesWithoutWriting) {
   Journey way(source);
   ImageDesc smaller = way.after;
   smaller.width = 14;
-  EXPECT_EQ(-2, CVT_MergeChange(way.context, source.desc(), &way.before, &smaller, destination.desc()));
-  EXPECT_EQ(-2, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, grey.desc()));
-  EXPECT_EQ(-1, CVT_MergeChange(way.context, source.desc(), &way.before, nullptr, destination.desc()));
+  EXPECT_EQ(-2, imgconv::MergeChange(way.context, source.desc(), &way.before, &smaller, destination.desc()));
+  EXPECT_EQ(-2, imgconv::MergeChange(way.context, source.desc(), &way.before, &way.after, grey.desc()));
+  EXPECT_EQ(-1, imgconv::MergeChange(way.context, source.desc(), &way.before, nullptr, destination.desc()));
   destination.desc()->pitch[0] = 47;
-  EXPECT_EQ(-2, CVT_MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
+  EXPECT_EQ(-2, imgconv::MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
   EXPECT_TRUE(untouched == destination);
 }
 

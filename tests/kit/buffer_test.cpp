@@ -76,7 +76,7 @@ TEST(KitBuffer, LumaOutAndIn) {
       for (int64_t x = 0; x < 10; ++x) ASSERT_EQ(BK_GetPixel(&grey, x, y), picture.Pixel(x, y) & 0xFF0000);
     Bytes changed(10, 6);
     BK_Image source = changed.Grey();
-    const BK_Margins margins = {3, 3, 1, 2};
+    const kit::Margins margins = {3, 3, 1, 2};
     for (int64_t y = 1; y < 4; ++y)
       for (int64_t x = 0; x < 10; ++x)
         BK_SetPixel(expected.get(), x, y,
@@ -108,7 +108,7 @@ TEST(KitBuffer, ChromaOutAndIn) {
     const Picture before = picture;
     Bytes new_u(6, 4), new_v(6, 4);
     planes[0] = new_u.Buffer(), planes[1] = new_v.Buffer();
-    const BK_Margins margins = {2, 4, 0, 2};
+    const kit::Margins margins = {2, 4, 0, 2};
     ASSERT_EQ(BK_ExchangeChroma(picture.get(), &planes[0], &planes[1], 1, &margins), 0);
     for (int64_t y = 0; y < 8; ++y)
       for (int64_t x = 0; x < 12; ++x) {

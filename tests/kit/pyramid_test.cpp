@@ -30,7 +30,7 @@ VECTOR_TEST(KitPyramid, ReturnsThePicture) {
       picture.Fill([](int64_t x, int64_t y) { return static_cast<uint32_t>((60 + (x * 7 + y * 3) % 90) * 0x010101); });
       before = picture;
       BK_Pyramid pyramid;
-      const BK_Border border = {a.border, a.border, a.border, a.border};
+      const kit::Border border = {a.border, a.border, a.border, a.border};
       const int64_t blocks = platform::LiveHeapBlocks();
       ASSERT_EQ(BK_PyrCreate(nullptr, &pyramid, format, width, height, nullptr, &border, nullptr, a.luma_levels,
                              a.chroma_levels, a.share),
@@ -49,7 +49,7 @@ VECTOR_TEST(KitPyramid, ReturnsThePicture) {
 
 struct PyramidBytes {
   PyramidBytes(Bytes& bytes, int32_t levels, int32_t border) {
-    const BK_Border around = {border, border, border, border};
+    const kit::Border around = {border, border, border, border};
     EXPECT_EQ(BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, static_cast<int32_t>(bytes.width()),
                            static_cast<int32_t>(bytes.height()), nullptr, &around, nullptr, levels, 0, 1),
               0);

@@ -59,7 +59,7 @@ bool Equal(const MakeupStage& a, const MakeupStage& b) {
 TEST(Templates, KeepTheirBytesOnTheirOwnPoints) {
   const Shape blush(drawn_makeup::Blush());
   MkTemplate shape;
-  ASSERT_EQ(MK_SetTemplate(&shape, &blush.shape), kOk);
+  ASSERT_EQ(makeup::SetTemplate(&shape, &blush.shape), kOk);
   const MkMask plane = makeup::LayerOf(shape, 0);
   const MkPoint points[3] = {makeup::PointOf(shape, 0), makeup::PointOf(shape, 1), makeup::PointOf(shape, 2)};
   OwnedMask out;
@@ -75,7 +75,8 @@ TEST(Templates, MapsTakeMeansBetweenExactPositions) {
     MkRect asked;
     int step;
     MkRect made;
-  } cases[] = {{{5, 6, 27, 30}, 4, {8, 8, 24, 28}}, {{3, 5, 64, 40}, 8, {8, 8, 64, 40}}, {{1, 1, 3, 9}, 4, {4, 4, 0, 8}}};
+  } cases[] = {
+      {{5, 6, 27, 30}, 4, {8, 8, 24, 28}}, {{3, 5, 64, 40}, 8, {8, 8, 64, 40}}, {{1, 1, 3, 9}, 4, {4, 4, 0, 8}}};
   for (const auto& row : cases)
     for (const bool copied : {false, true}) {
       SCOPED_TRACE(testing::Message() << row.asked.left << ", " << copied);
@@ -99,15 +100,15 @@ TEST(Templates, MapsTakeMeansBetweenExactPositions) {
     }
 }
 
-// On lids of the template's own shape nothing bends, and the second eye reads the mirror image. Maps round down to whole
-// pixels, which puts each coordinate off by up to one.
+// On lids of the template's own shape nothing bends, and the second eye reads the mirror image. Maps round down to
+// whole pixels, which puts each coordinate off by up to one.
 TEST(EyeShadow, LiesOnTheLidsAsDrawn) {
   constexpr float kLeft = 40, kTop = 60, kMirror = 1200;
   const Shape drawn(drawn_makeup::EyeShadow());
   OwnedMakeup makeup;
   MakeupContext* const context = makeup.get();
   MkTemplate shape;
-  ASSERT_EQ(MK_SetTemplate(&shape, &drawn.shape), kOk);
+  ASSERT_EQ(makeup::SetTemplate(&shape, &drawn.shape), kOk);
   for (int i = 0; i < 4; ++i) {
     const MkPoint p = makeup::PointOf(shape, i) + MkPoint{kLeft, kTop};
     context->eyeQuads[0][i] = p;
@@ -268,10 +269,8 @@ TEST(EyeShadow, AddsTextureShimmerAndHighlight) {
     int plain, white;  // values of the plane and of the white
     int64_t strength;
   } cases[] = {
-      {"textured", 150, 80, 50, 0, 0, 229, 0, 0},
-      {"texture left out", 150, 80, 50, 0, 1, 200, 0, 0},
-      {"shimmer", 100, 0, 100, 0, 1, 0, 54, 128},
-      {"highlight", 100, 0, 0, 100, 1, 0, 200, 179},
+      {"textured", 150, 80, 50, 0, 0, 229, 0, 0}, {"texture left out", 150, 80, 50, 0, 1, 200, 0, 0},
+      {"shimmer", 100, 0, 100, 0, 1, 0, 54, 128}, {"highlight", 100, 0, 0, 100, 1, 0, 200, 179},
       {"all", 100, 80, 100, 50, 1, 200, 54, 128},
   };
   const Face face;
@@ -284,7 +283,7 @@ TEST(EyeShadow, AddsTextureShimmerAndHighlight) {
     ASSERT_EQ(DrawShadow(expected, plain, row.level), kOk);
     MakeupContext* const context = stage.context;
     ASSERT_EQ(DrawShadow(stage, drawn, 0), kOk);  // sets what the row leaves open
-    ASSERT_EQ(MK_SetTemplate(&context->eyeShadow.texture, &texture.shape), kOk);
+    ASSERT_EQ(makeup::SetTemplate(&context->eyeShadow.texture, &texture.shape), kOk);
     ASSERT_EQ(EyeShadow_SetTemplate2(context, &drawn.shape), kOk);
     ASSERT_EQ(EyeShadow_SetLevel(context, row.level), kOk);
     ASSERT_EQ(EyeShadow_SetLevels2(context, &row.shimmer, 1), kOk);

@@ -156,7 +156,7 @@ TEST(TemplateModes, MapsFollowTheLidsForEveryKind) {
     std::copy_n(&eyes[0][0], 8, &context->eyeQuads[0][0]);
     context->eyeliner.lowerEnabled = 1;
     MkTemplate shape;
-    ASSERT_EQ(MK_SetTemplate(&shape, &row.shape.shape), kOk);
+    ASSERT_EQ(makeup::SetTemplate(&shape, &row.shape.shape), kOk);
     (row.kind == 0 ? context->eyeShadow.shape : context->eyeShadow.highlight) = shape;
     ASSERT_EQ(row.between ? MK_PrepareEyeShadowMaps(context, row.kind, &shape, &frame)
                           : MK_PrepareEyeTemplateMasks(context, row.kind, 0),

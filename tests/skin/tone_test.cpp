@@ -127,7 +127,7 @@ TEST(SkinTone, RednessFollowsTheSkin) {
 TEST(AutoSkinTone, BlackLevelMovesHalfwayInEveryFrame) {
   int32_t level = -1;
   for (const auto& [found, wanted] : {std::pair{10, 10}, {40, 25}, {40, 32}, {40, 36}}) {
-    level = AutoSkinTone_SmoothBlackLevel(level, found);
+    level = skin_tone::SmoothBlackLevel(level, found);
     EXPECT_EQ(level, wanted);
   }
 }

@@ -10,7 +10,7 @@
 #include "tests/skin/structures.h"
 
 TEST(SkinToneTable, WeightsHaveTheirShape) {
-  const uint8_t(*weights)[256] = SkinSoften_LutWeights();
+  const uint8_t(*weights)[256] = skin_soften::LutWeights();
   ASSERT_NE(weights, nullptr);
   constexpr int kRows[][5] = {{16, 25, 18, 1, 0},   {50, 74, 40, 4, 0},      {100, 131, 66, 6, 0},
                               {128, 157, 78, 7, 0}, {200, 215, 107, 15, 15}, {255, 255, 127, 127, 127}};

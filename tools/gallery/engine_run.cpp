@@ -90,7 +90,7 @@ void EngineRun::UseMeshes(const FaceFit* fits) {
 Picture EngineRun::Retouch(const FeatureSettings& settings) {
   missing = false;
   Picture photo = task_.photo;
-  const ImageDesc source = DescOf(&photo), part = CVT_EvenPart(source);
+  const ImageDesc source = DescOf(&photo), part = imgconv::EvenPart(source);
   ImageDesc before, after;
   const MemBlock<uint8_t> first = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &before);
   const MemBlock<uint8_t> second = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &after);

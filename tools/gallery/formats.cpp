@@ -60,10 +60,10 @@ class Buffer {
 // By the pair that exists, else through the working format.
 void Convert(const ImageDesc& from, ImageDesc* to) {
   if (from.format == to->format) return imgconv::CopyRows(from, *to);
-  if (CVT_ConvertAny(nullptr, &from, to) == 0) return;
+  if (imgconv::ConvertAny(nullptr, &from, to) == 0) return;
   Buffer work(BELVISTA_NV21, from.width, from.height);
-  CVT_ConvertAny(nullptr, &from, &work.desc);
-  CVT_ConvertAny(nullptr, &work.desc, to);
+  imgconv::ConvertAny(nullptr, &from, &work.desc);
+  imgconv::ConvertAny(nullptr, &work.desc, to);
 }
 
 Picture Shown(const ImageDesc& picture) {
@@ -102,9 +102,9 @@ int RunFormats(const Task& task) {
     } else {
       Convert(photo_desc, &source.desc);
     }
-    if (CVT_ConvertAny(nullptr, &source.desc, &work.desc) != 0 ||
-        CVT_ConvertAny(nullptr, &work.desc, &plain.desc) != 0 ||
-        CVT_MergeChange(nullptr, &source.desc, &work.desc, &work.desc, &merged.desc) != 0) {
+    if (imgconv::ConvertAny(nullptr, &source.desc, &work.desc) != 0 ||
+        imgconv::ConvertAny(nullptr, &work.desc, &plain.desc) != 0 ||
+        imgconv::MergeChange(nullptr, &source.desc, &work.desc, &work.desc, &merged.desc) != 0) {
       std::fprintf(stderr, "0x%x: no way there and back\n", format.code);
       return 1;
     }

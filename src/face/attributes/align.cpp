@@ -81,7 +81,7 @@ double Degrees(int64_t up, int64_t across, float sign) {
 
 }  // namespace
 
-int32_t FaceAttr_EyeAngle(uint32_t any_code, const FaceAttr_Eyes& e) {
+int32_t face::EyeAngle(uint32_t any_code, const face::EyePair& e) {
   const uint32_t code = LT_MapOrientationCode(any_code);
   const bool across = code == 1 || code == 4;  // the eyes lie side by side
   // The eye from which the angle is measured: the right one, the upper, the lower or the left one.
@@ -93,13 +93,13 @@ int32_t FaceAttr_EyeAngle(uint32_t any_code, const FaceAttr_Eyes& e) {
   return SaturatingTruncate<int32_t>((across ? Degrees(dy, dx, -1) : Degrees(dx, dy, 1)) + kOffset[code]);
 }
 
-bool FaceAttr_AlignFace(const pixels::View& view, uint32_t code, const FaceAttr_Eyes& eyes, FAN_Image* image,
-                        const FaceAttr_Cut& cut) {
+bool FaceAttr_AlignFace(const pixels::View& view, uint32_t code, const face::EyePair& eyes, FAN_Image* image,
+                        const face::FaceCut& cut) {
   TMemSet(image->data, 0, static_cast<int64_t>(image->pitch) * image->rows);
   const double distance = std::hypot(static_cast<double>(eyes.bx) - eyes.ax, static_cast<double>(eyes.by) - eyes.ay);
   if (distance == 0 || view.layout == nullptr) return false;
   if (image->channels != 1 && image->channels != 3) return false;
-  const double angle = FaceAttr_EyeAngle(code, eyes) * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
+  const double angle = face::EyeAngle(code, eyes) * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
   const double step_x = cut.across * distance / cut.width, step_y = cut.down * distance / cut.height;
   const auto middle = [](int32_t a, int32_t b) { return static_cast<double>((static_cast<int64_t>(a) + b) / 2); };
   const double x = middle(eyes.ax, eyes.bx), y = middle(eyes.ay, eyes.by);

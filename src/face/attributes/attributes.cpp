@@ -18,18 +18,19 @@ struct AgeGroup {
 constexpr AgeGroup kGroups[7] = {{3, 1, 5, 4},     {10.5f, 6, 15, 9}, {20.5f, 16, 25, 9}, {30.5f, 26, 35, 5},
                                  {42, 36, 48, 24}, {54, 49, 60, 24},  {60, 61, 80, 19}};
 
-FAN_Stream Stream(const char* name) {
+face::NetStream Stream(const char* name) {
   const EmbeddedBytes file = EmbeddedFile(name);
   return {reinterpret_cast<const float*>(file.data), static_cast<int64_t>(file.size / sizeof(float))};
 }
 
 // Gender and age group are the first two decisions, the years the only output.
 bool Fits(const FaceAttrNet* net) {
-  constexpr FaceAttr_Cut kCut;
-  return FAN_ShapeOf(net, FAN_Kind::kInput, 0) == FAN_Shape{3, kCut.height, kCut.width} &&
-         FAN_Count(net, FAN_Kind::kArgMax) == 2 && FAN_Count(net, FAN_Kind::kOutput) == 1 &&
-         FAN_ShapeOf(net, FAN_Kind::kOutput, 0).size() == 1 &&
-         FAN_ShapeOf(net, FAN_Kind::kSoftmax, FAN_Count(net, FAN_Kind::kSoftmax) - 1) == FAN_Shape{7, 1, 1};
+  constexpr face::FaceCut kCut;
+  return face::LayerShapeOf(net, face::LayerKind::kInput, 0) == face::LayerShape{3, kCut.height, kCut.width} &&
+         face::LayerCount(net, face::LayerKind::kArgMax) == 2 && face::LayerCount(net, face::LayerKind::kOutput) == 1 &&
+         face::LayerShapeOf(net, face::LayerKind::kOutput, 0).size() == 1 &&
+         face::LayerShapeOf(net, face::LayerKind::kSoftmax, face::LayerCount(net, face::LayerKind::kSoftmax) - 1) ==
+             face::LayerShape{7, 1, 1};
 }
 
 // How far from the group's edge, the surer the nearer; never quite on it.
@@ -40,7 +41,7 @@ float Distance(float spread, float p) {
 
 }  // namespace
 
-int32_t FaceAttr_AgeOfGroups(const float chances[7], int32_t c) {
+int32_t face::AgeOfGroups(const float chances[7], int32_t c) {
   const AgeGroup& group = kGroups[c];
   const float p = chances[c];
   if (!(p > 0)) return SaturatingTruncate<int32_t>(group.lowest);
@@ -56,21 +57,22 @@ int32_t FaceAttr_AgeOfGroups(const float chances[7], int32_t c) {
   return SaturatingTruncate<int32_t>(std::clamp(age, group.lowest, group.highest));
 }
 
-int32_t FaceAttr_DecideAge(const float chances[7], int32_t group, float years) {
+int32_t face::DecideAge(const float chances[7], int32_t group, float years) {
   const auto named = SaturatingTruncate<int32_t>(years);
   if (named >= 19 && named <= 41) return named;
-  return static_cast<int32_t>((static_cast<int64_t>(FaceAttr_AgeOfGroups(chances, group)) + named) / 2);
+  return static_cast<int32_t>((static_cast<int64_t>(face::AgeOfGroups(chances, group)) + named) / 2);
 }
 
-FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
-                                        const FaceAttr_Eyes& eyes) {
+face::Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
+                                     const face::EyePair& eyes) {
   if (!FaceAttr_AlignFace(picture, code, eyes, context->crop)) return {};
   FaceAttrNet* net = context->net;
   int32_t decisions[2];  // gender, age group
   float years;
   FAN_Forward(net, context->crop->data, context->crop->pitch, decisions, nullptr, &years);
-  const float* chances = FAN_ValuesOf(net, FAN_Kind::kSoftmax, FAN_Count(net, FAN_Kind::kSoftmax) - 1);
-  return {FaceAttr_DecideAge(chances, decisions[1], years), decisions[0]};
+  const float* chances =
+      face::LayerValuesOf(net, face::LayerKind::kSoftmax, face::LayerCount(net, face::LayerKind::kSoftmax) - 1);
+  return {face::DecideAge(chances, decisions[1], years), decisions[0]};
 }
 
 FaceAttrContext::~FaceAttrContext() {
@@ -85,12 +87,12 @@ Result FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
   Made<FaceAttrContext> made = Make<FaceAttrContext>(memory);
   if (made == nullptr) return kFaceNoMemory;
   made->memory = memory;
-  const FAN_Stream tokens = Stream("networks/face_attr.proto"), weights = Stream("networks/face_attr.param");
+  const face::NetStream tokens = Stream("networks/face_attr.proto"), weights = Stream("networks/face_attr.param");
   if (tokens.count == 0) return kErrorNotThere;
   TRY(FAN_Load(memory, tokens, weights, &made->net));
   if (!Fits(made->net)) return kFaceBadNetwork;
-  constexpr FaceAttr_Cut kCut;
-  made->crop = FAN_CreateImage(memory, kCut.height, kCut.width, 3, kFanBytes);
+  constexpr face::FaceCut kCut;
+  made->crop = FAN_CreateImage(memory, kCut.height, kCut.width, 3, face::kSampleBytes);
   if (made->crop == nullptr) return kFaceNoMemory;
   *estimator = made.release();
   return kOk;
@@ -103,8 +105,8 @@ int32_t FaceAttr_Uninit(TMemHandle memory, FaceAttrContext** estimator) {
   return kOk;
 }
 
-Result FaceAttr_CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
-                          const int32_t* const eyes[4], const FaceAttr_Result* result) {
+Result face::CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
+                       const int32_t* const eyes[4], const FaceAttr_Result* result) {
   if (context == nullptr || picture == nullptr || faces == nullptr || result == nullptr) return kFaceInvalidArgument;
   if (std::any_of(eyes, eyes + 4, [](const int32_t* values) { return values == nullptr; })) return kFaceInvalidArgument;
   constexpr uint32_t kFormats[] = {BELVISTA_BGR888, BELVISTA_YUYV, BELVISTA_I420,
@@ -123,11 +125,11 @@ Result FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const ImageD
                               const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay, const int32_t* bx,
                               const int32_t* by, FaceAttr_Result* result) {
   const int32_t* const eyes[4] = {ax, ay, bx, by};
-  TRY(FaceAttr_CheckCall(context, picture, faces, eyes, result));
+  TRY(face::CheckCall(context, picture, faces, eyes, result));
   context->video.Wait();  // its thread uses the same network
   const pixels::View view = face::LookAt(*picture);
   for (int32_t i = 0; i < faces->count; ++i) {
-    FaceAttr_Estimate estimate;
+    face::Estimate estimate;
     if (faces->code[i] != 0)
       estimate =
           FaceAttr_EstimateFace(context, view, static_cast<uint32_t>(faces->code[i]), {ax[i], ay[i], bx[i], by[i]});

@@ -15,21 +15,30 @@ struct FaceAttrContext {
   FaceAttrNet* net = nullptr;
   int32_t age[kFaceAttrMost] = {}, gender[kFaceAttrMost] = {};  // the last call's results
   FAN_Image* crop = nullptr;                                    // the face that the network sees
-  FaceAttr_Video video;
+  face::AgeVideo video;
 
   ~FaceAttrContext();
 };
 
-// Years from the network's seven age groups alone, and with the years it names itself.
-int32_t FaceAttr_AgeOfGroups(const float chances[7], int32_t group);
-int32_t FaceAttr_DecideAge(const float chances[7], int32_t group, float years);
+namespace face {
 
-struct FaceAttr_Estimate {
+// Years from the network's seven age groups alone, and with the years it names itself.
+int32_t AgeOfGroups(const float chances[7], int32_t group);
+int32_t DecideAge(const float chances[7], int32_t group, float years);
+
+struct Estimate {
   int32_t age = 0, gender = -1;
 };
-FaceAttr_Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
-                                        const FaceAttr_Eyes& eyes);
+
+}  // namespace face
+
+face::Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
+                                     const face::EyePair& eyes);
+
+namespace face {
 
 // 0, or 2 for arguments that no call takes.
-Result FaceAttr_CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
-                          const int32_t* const eyes[4], const FaceAttr_Result* result);
+Result CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
+                 const int32_t* const eyes[4], const FaceAttr_Result* result);
+
+}  // namespace face

@@ -76,7 +76,7 @@ struct Kernel {
 bool ConvolutionShape(FAN_Layer* layer) {
   if (!InRange(*layer, 0, 3, 1) || !InRange(*layer, 4, 5, 0) || !InRange(*layer, 6, 7, 1)) return false;
   const Kernel k(*layer);
-  const FAN_Shape& in = layer->in;
+  const face::LayerShape& in = layer->in;
   if (in.c % k.groups != 0 || k.outputs % k.groups != 0) return false;
   const int32_t down = in.h + 2 * k.pad_y - k.h, across = in.w + 2 * k.pad_x - k.w;
   if (down < 0 || across < 0) return false;
@@ -97,7 +97,7 @@ void LoadConvolution(const FAN_Layer& layer, const float* from, float* to) {
 
 // im2col: the values under the kernel, one column per output.
 void FillColumns(const FAN_Layer& layer, const Kernel& k) {
-  const FAN_Shape &in = layer.in, &out = layer.out;
+  const face::LayerShape &in = layer.in, &out = layer.out;
   float* to = layer.work;
   for (int32_t c = 0; c < in.c; ++c) {
     const float* plane = layer.bottom(0).data + static_cast<int64_t>(c) * in.h * in.w;
@@ -171,7 +171,7 @@ bool PoolingShape(FAN_Layer* layer) {
   if (layer->field[1] == 0 && (!InRange(*layer, 2, 3, 1) || !InRange(*layer, 4, 5, 0) || !InRange(*layer, 6, 7, 1)))
     return false;
   const Window k(*layer);
-  const FAN_Shape& in = layer->in;
+  const face::LayerShape& in = layer->in;
   if (in.h + 2 * k.pad_y < k.h || in.w + 2 * k.pad_x < k.w) return false;
   const bool padded = k.pad_y != 0 || k.pad_x != 0;
   layer->out = {in.c, PooledSize(in.h, k.pad_y, k.h, k.stride_y, padded),
@@ -181,7 +181,7 @@ bool PoolingShape(FAN_Layer* layer) {
 
 void FAN_Pool(const FAN_Layer& layer) {
   const Window k(layer);
-  const FAN_Shape &in = layer.in, &out = layer.out;
+  const face::LayerShape &in = layer.in, &out = layer.out;
   float* to = layer.top(0);
   for (int32_t c = 0; c < in.c; ++c) {
     const float* plane = layer.bottom(0).data + static_cast<int64_t>(c) * in.h * in.w;
@@ -264,7 +264,7 @@ void FAN_Split(const FAN_Layer& layer) {
 bool ConcatShape(FAN_Layer* layer) {
   layer->out = {0, layer->in.h, layer->in.w};
   for (int32_t i = 0; i < layer->bottom_count; ++i) {
-    const FAN_Shape& shape = layer->bottom(i).shape;
+    const face::LayerShape& shape = layer->bottom(i).shape;
     if (shape.h != layer->in.h || shape.w != layer->in.w || layer->out.c > kMostSide) return false;
     layer->out.c += shape.c;
   }
@@ -375,29 +375,29 @@ void FAN_Eltwise(const FAN_Layer& layer) {
   }
 }
 
-constexpr FAN_KindRow kKinds[] = {
-    {FAN_Kind::kInput, 4, false, InputShape, LoadAsIs, FAN_Input},
-    {FAN_Kind::kConvolution, 9, false, ConvolutionShape, LoadConvolution, FAN_Conv},
-    {FAN_Kind::kPooling, 8, false, PoolingShape, LoadAsIs, FAN_Pool},
-    {FAN_Kind::kInnerProduct, 2, false, ProductShape, LoadAsIs, FAN_InnerProduct},
-    {FAN_Kind::kRelu, 0, true, SameShape, LoadAsIs, FAN_ReLU},
-    {FAN_Kind::kSigmoid, 0, true, SameShape, LoadAsIs, FAN_Sigmoid},
-    {FAN_Kind::kSoftmax, 0, true, SameShape, LoadAsIs, FAN_Softmax},
-    {FAN_Kind::kArgMax, 0, false, ArgMaxShape, LoadAsIs, FAN_ArgMax},
-    {FAN_Kind::kOutput, 0, true, SameShape, LoadAsIs, FAN_Split},
-    {FAN_Kind::kSplit, 0, true, SameShape, LoadAsIs, FAN_Split},
-    {FAN_Kind::kConcat, 0, false, ConcatShape, LoadAsIs, FAN_Concat},
-    {FAN_Kind::kLrn, 3, true, LrnShape, LoadAsIs, FAN_LRN},
-    {FAN_Kind::kNormAffine, 0, true, NormAffineShape, LoadAsIs, FAN_BNAffine},
-    {FAN_Kind::kBatchNorm, 1, true, BatchNormShape, LoadAsIs, FAN_BatchNorm},
-    {FAN_Kind::kScale, 1, true, ScaleShape, LoadAsIs, FAN_Scale},
-    {FAN_Kind::kEltwise, 1, true, EltwiseShape, LoadAsIs, FAN_Eltwise},
+constexpr face::LayerRow kKinds[] = {
+    {face::LayerKind::kInput, 4, false, InputShape, LoadAsIs, FAN_Input},
+    {face::LayerKind::kConvolution, 9, false, ConvolutionShape, LoadConvolution, FAN_Conv},
+    {face::LayerKind::kPooling, 8, false, PoolingShape, LoadAsIs, FAN_Pool},
+    {face::LayerKind::kInnerProduct, 2, false, ProductShape, LoadAsIs, FAN_InnerProduct},
+    {face::LayerKind::kRelu, 0, true, SameShape, LoadAsIs, FAN_ReLU},
+    {face::LayerKind::kSigmoid, 0, true, SameShape, LoadAsIs, FAN_Sigmoid},
+    {face::LayerKind::kSoftmax, 0, true, SameShape, LoadAsIs, FAN_Softmax},
+    {face::LayerKind::kArgMax, 0, false, ArgMaxShape, LoadAsIs, FAN_ArgMax},
+    {face::LayerKind::kOutput, 0, true, SameShape, LoadAsIs, FAN_Split},
+    {face::LayerKind::kSplit, 0, true, SameShape, LoadAsIs, FAN_Split},
+    {face::LayerKind::kConcat, 0, false, ConcatShape, LoadAsIs, FAN_Concat},
+    {face::LayerKind::kLrn, 3, true, LrnShape, LoadAsIs, FAN_LRN},
+    {face::LayerKind::kNormAffine, 0, true, NormAffineShape, LoadAsIs, FAN_BNAffine},
+    {face::LayerKind::kBatchNorm, 1, true, BatchNormShape, LoadAsIs, FAN_BatchNorm},
+    {face::LayerKind::kScale, 1, true, ScaleShape, LoadAsIs, FAN_Scale},
+    {face::LayerKind::kEltwise, 1, true, EltwiseShape, LoadAsIs, FAN_Eltwise},
 };
 
 }  // namespace
 
-const FAN_KindRow* FAN_KindOf(int32_t kind) {
-  for (const FAN_KindRow& row : kKinds)
+const face::LayerRow* face::LayerRowOf(int32_t kind) {
+  for (const face::LayerRow& row : kKinds)
     if (static_cast<int32_t>(row.kind) == kind) return &row;
   return nullptr;
 }

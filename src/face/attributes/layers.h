@@ -7,8 +7,10 @@ inline constexpr int64_t kFanSlack = 64;  // values that the convolution loop ma
 
 struct FAN_Layer;
 
-struct FAN_KindRow {
-  FAN_Kind kind;
+namespace face {
+
+struct LayerRow {
+  LayerKind kind;
   int32_t fields;
   bool in_place;  // may write the blob that it reads
   // Works out output, weights and scratch from fields and input. False: impossible fields.
@@ -18,18 +20,20 @@ struct FAN_KindRow {
   void (*run)(const FAN_Layer&);
 };
 
+}  // namespace face
+
 struct FAN_Blob {
-  FAN_Shape shape;  // size 0 until a layer writes it
+  face::LayerShape shape;  // size 0 until a layer writes it
   float* data;
 };
 
 struct FAN_Layer {
-  const FAN_KindRow* kind;
+  const face::LayerRow* kind;
   float field[9];
   int32_t bottom_count, top_count;
   const int32_t* references;  // blob numbers: the bottoms, then the tops
   const FAN_Blob* blobs;
-  FAN_Shape in, out;  // `in` is the last bottom's
+  face::LayerShape in, out;  // `in` is the last bottom's
   int64_t weight_count, scratch;
   const float *weights, *image;
   float* work;
@@ -39,4 +43,8 @@ struct FAN_Layer {
   float* top(int32_t i) const { return blobs[references[bottom_count + i]].data; }
 };
 
-const FAN_KindRow* FAN_KindOf(int32_t kind);  // null: no such kind
+namespace face {
+
+const LayerRow* LayerRowOf(int32_t kind);  // null: no such kind
+
+}  // namespace face

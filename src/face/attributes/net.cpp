@@ -23,7 +23,7 @@ constexpr float kBottom = 10000, kTop = 20000;
 
 class Tokens {
  public:
-  explicit Tokens(FAN_Stream stream) : next_(stream.values), left_(stream.count) {}
+  explicit Tokens(face::NetStream stream) : next_(stream.values), left_(stream.count) {}
   bool Peek(float* value) const {
     if (left_ > 0) *value = *next_;
     return left_ > 0;
@@ -58,13 +58,13 @@ int32_t ReadReferences(Tokens* tokens, float from, float to, int32_t blobs, int3
 Result ReadLayer(FaceAttrNet* net, Tokens* tokens, FAN_Layer* layer, int32_t* references) {
   float kind;
   if (!tokens->Take(&kind) || !IsCount(kind, 16)) return kFaceBadNetwork;
-  layer->kind = FAN_KindOf(static_cast<int32_t>(kind));
+  layer->kind = face::LayerRowOf(static_cast<int32_t>(kind));
   if (layer->kind == nullptr) return kFaceBadNetwork;
   int32_t fields = layer->kind->fields;
   for (int32_t i = 0; i < fields; ++i) {
     if (!tokens->Take(&layer->field[i]) || !std::isfinite(layer->field[i])) return kFaceBadNetwork;
     // Pooling over the whole input has no window.
-    if (layer->kind->kind == FAN_Kind::kPooling && i == 1 && layer->field[1] != 0) fields = 2;
+    if (layer->kind->kind == face::LayerKind::kPooling && i == 1 && layer->field[1] != 0) fields = 2;
   }
   const auto blobs = static_cast<int32_t>(net->blobs.size());
   layer->references = references;
@@ -73,7 +73,7 @@ Result ReadLayer(FaceAttrNet* net, Tokens* tokens, FAN_Layer* layer, int32_t* re
   if (layer->bottom_count < 0) return kFaceBadNetwork;
   layer->top_count = ReadReferences(tokens, kTop, INFINITY, blobs, references + layer->bottom_count);
   if (layer->top_count < 1) return kFaceBadNetwork;
-  const bool is_input = layer->kind->kind == FAN_Kind::kInput;
+  const bool is_input = layer->kind->kind == face::LayerKind::kInput;
   return is_input == (layer->bottom_count == 0) ? kOk : kFaceBadNetwork;
 }
 
@@ -84,14 +84,14 @@ Result ShapeLayer(FaceAttrNet* net, FAN_Layer* layer) {
     if (layer->in.size() == 0) return kFaceBadNetwork;  // nothing has written it yet
   }
   if (!layer->kind->shape(layer)) return kFaceBadNetwork;
-  const FAN_Shape& out = layer->out;
+  const face::LayerShape& out = layer->out;
   if (out.c < 1 || out.h < 1 || out.w < 1 || static_cast<double>(out.c) * out.h * out.w > kMostValues)
     return kFaceBadNetwork;
   if (layer->weight_count > kMostValues || layer->scratch > kMostValues) return kFaceBadNetwork;
   const int32_t *bottoms = layer->references, *tops = bottoms + layer->bottom_count;
   for (int32_t t = 0; t < layer->top_count; ++t) {
     if (std::find(bottoms, tops, tops[t]) != tops && !layer->kind->in_place) return kFaceBadNetwork;
-    FAN_Shape& shape = net->blobs[tops[t]].shape;
+    face::LayerShape& shape = net->blobs[tops[t]].shape;
     if (shape.size() != 0 && shape != out) return kFaceBadNetwork;
     shape = out;
   }
@@ -99,7 +99,7 @@ Result ShapeLayer(FaceAttrNet* net, FAN_Layer* layer) {
 }
 
 // Gives every blob its place, and every layer its weights and scratch.
-Result Bind(TMemHandle memory, FaceAttrNet* net, FAN_Stream weights) {
+Result Bind(TMemHandle memory, FaceAttrNet* net, face::NetStream weights) {
   int64_t values = 0, scratch = 0;
   for (const FAN_Blob& blob : net->blobs) values += blob.shape.size();
   for (const FAN_Layer& layer : net->layers) scratch = std::max(scratch, layer.scratch);
@@ -126,7 +126,7 @@ Result Bind(TMemHandle memory, FaceAttrNet* net, FAN_Stream weights) {
   return kOk;
 }
 
-Result Load(TMemHandle memory, FAN_Stream stream, FAN_Stream weights, FaceAttrNet* net) {
+Result Load(TMemHandle memory, face::NetStream stream, face::NetStream weights, FaceAttrNet* net) {
   Tokens tokens(stream);
   float layers, blobs;
   const auto most = static_cast<float>(std::min<int64_t>(stream.count, 10000));  // every one takes a word at least
@@ -142,7 +142,7 @@ Result Load(TMemHandle memory, FAN_Stream stream, FAN_Stream weights, FaceAttrNe
   for (FAN_Layer& layer : net->layers) {
     TRY(ReadLayer(net, &tokens, &layer, reference));
     TRY(ShapeLayer(net, &layer));
-    if ((&layer == net->layers.get()) != (layer.kind->kind == FAN_Kind::kInput)) return kFaceBadNetwork;
+    if ((&layer == net->layers.get()) != (layer.kind->kind == face::LayerKind::kInput)) return kFaceBadNetwork;
     reference += layer.bottom_count + layer.top_count;
     needed += layer.weight_count;
   }
@@ -151,7 +151,7 @@ Result Load(TMemHandle memory, FAN_Stream stream, FAN_Stream weights, FaceAttrNe
   return Bind(memory, net, weights);
 }
 
-const FAN_Layer* Find(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
+const FAN_Layer* Find(const FaceAttrNet* net, face::LayerKind kind, int32_t number) {
   for (const FAN_Layer& layer : net->layers)
     if (layer.kind->kind == kind && number-- == 0) return &layer;
   return nullptr;
@@ -159,7 +159,7 @@ const FAN_Layer* Find(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
 
 }  // namespace
 
-Result FAN_Load(TMemHandle memory, FAN_Stream tokens, FAN_Stream weights, FaceAttrNet** net) {
+Result FAN_Load(TMemHandle memory, face::NetStream tokens, face::NetStream weights, FaceAttrNet** net) {
   *net = nullptr;
   Made<FaceAttrNet> made = Make<FaceAttrNet>(memory);
   if (made == nullptr) return kFaceNoMemory;
@@ -172,8 +172,9 @@ void FAN_Free(TMemHandle memory, FaceAttrNet* net) {
   if (net != nullptr) Unmake(memory, net);
 }
 
-FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, FAN_Sample kind) {
-  if (rows < 1 || columns < 1 || channels < 1 || kind < kFanBytes || kind > kFanFloats) return nullptr;
+FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, face::SampleKind kind) {
+  if (rows < 1 || columns < 1 || channels < 1 || kind < face::kSampleBytes || kind > face::kSampleFloats)
+    return nullptr;
   constexpr int64_t kBytes[] = {0, 1, 2, 4, 4};
   const int64_t most = INT32_MAX / kBytes[kind] - 3;
   if (columns > most / channels) return nullptr;
@@ -194,34 +195,34 @@ void FAN_FreeImage(TMemHandle memory, FAN_Image** image) {
 
 void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch, int32_t* decisions, float* maxima,
                  float* outputs) {
-  const FAN_Shape shape = net->layers[0].out;
+  const face::LayerShape shape = net->layers[0].out;
   float* to = net->input.get();
   for (int32_t c = 0; c < shape.c; ++c)
     for (int32_t y = 0; y < shape.h; ++y)
       for (int32_t x = 0; x < shape.w; ++x) *to++ = image[static_cast<int64_t>(y) * pitch + x * shape.c + c];
   for (const FAN_Layer& layer : net->layers) {
     layer.kind->run(layer);
-    if (layer.kind->kind == FAN_Kind::kArgMax) {
+    if (layer.kind->kind == face::LayerKind::kArgMax) {
       const auto decision = static_cast<int32_t>(layer.top(0)[0]);
       if (decisions != nullptr) *decisions++ = decision;
       if (maxima != nullptr) *maxima++ = layer.bottom(0).data[static_cast<int64_t>(decision) * layer.in.h * layer.in.w];
     }
-    if (layer.kind->kind == FAN_Kind::kOutput && outputs != nullptr)
+    if (layer.kind->kind == face::LayerKind::kOutput && outputs != nullptr)
       outputs = std::copy_n(layer.top(0), layer.out.size(), outputs);
   }
 }
 
-int32_t FAN_Count(const FaceAttrNet* net, FAN_Kind kind) {
+int32_t face::LayerCount(const FaceAttrNet* net, face::LayerKind kind) {
   return static_cast<int32_t>(
       std::count_if(net->layers.begin(), net->layers.end(), [&](const FAN_Layer& l) { return l.kind->kind == kind; }));
 }
 
-FAN_Shape FAN_ShapeOf(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
+face::LayerShape face::LayerShapeOf(const FaceAttrNet* net, face::LayerKind kind, int32_t number) {
   const FAN_Layer* layer = Find(net, kind, number);
-  return layer != nullptr ? layer->out : FAN_Shape{};
+  return layer != nullptr ? layer->out : face::LayerShape{};
 }
 
-const float* FAN_ValuesOf(const FaceAttrNet* net, FAN_Kind kind, int32_t number) {
+const float* face::LayerValuesOf(const FaceAttrNet* net, face::LayerKind kind, int32_t number) {
   const FAN_Layer* layer = Find(net, kind, number);
   return layer != nullptr ? layer->top(0) : nullptr;
 }

@@ -9,30 +9,39 @@
 
 struct FaceAttrNet;
 
-struct FAN_Stream {
+namespace face {
+
+struct NetStream {
   const float* values = nullptr;
   int64_t count = 0;
 };
 
+}  // namespace face
+
 // 0; 4 no memory; 5 the description contradicts itself, or doesn't use the weights up exactly.
-Result FAN_Load(TMemHandle memory, FAN_Stream tokens, FAN_Stream weights, FaceAttrNet** net);
+Result FAN_Load(TMemHandle memory, face::NetStream tokens, face::NetStream weights, FaceAttrNet** net);
 void FAN_Free(TMemHandle memory, FaceAttrNet* net);
 
-struct FAN_Shape {
+namespace face {
+
+struct LayerShape {
   int32_t c = 0, h = 0, w = 0;
   int64_t size() const { return static_cast<int64_t>(c) * h * w; }
-  bool operator==(const FAN_Shape&) const = default;
+  bool operator==(const LayerShape&) const = default;
 };
 
 // Rows of samples, `pitch` bytes apart, channels side by side.
-enum FAN_Sample : int32_t { kFanBytes = 1, kFanWords = 2, kFanNumbers = 3, kFanFloats = 4 };
+enum SampleKind : int32_t { kSampleBytes = 1, kSampleWords = 2, kSampleNumbers = 3, kSampleFloats = 4 };
+
+}  // namespace face
+
 struct FAN_Image {
-  FAN_Sample kind;
+  face::SampleKind kind;
   int32_t rows, columns, channels, pitch;
   uint8_t* data;  // in the same block
 };
 // All 0. Null for a size below 1, another kind of samples, or without memory.
-FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, FAN_Sample kind);
+FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, face::SampleKind kind);
 void FAN_FreeImage(TMemHandle memory, FAN_Image** image);  // *image becomes null
 
 // Runs the network on bytes of the input's size, channels side by side. What it decided comes out in the order of its
@@ -41,8 +50,10 @@ void FAN_FreeImage(TMemHandle memory, FAN_Image** image);  // *image becomes nul
 void FAN_Forward(FaceAttrNet* net, const uint8_t* image, int32_t pitch, int32_t* decisions, float* maxima,
                  float* outputs);
 
+namespace face {
+
 // What a network has, and what a layer gave in the last pass. Numbers count layers of one kind in their order.
-enum class FAN_Kind : int32_t {
+enum class LayerKind : int32_t {
   kInput,
   kConvolution,
   kPooling,
@@ -60,6 +71,8 @@ enum class FAN_Kind : int32_t {
   kScale,
   kEltwise,
 };
-int32_t FAN_Count(const FaceAttrNet* net, FAN_Kind kind);
-FAN_Shape FAN_ShapeOf(const FaceAttrNet* net, FAN_Kind kind, int32_t number);  // of the layer's output
-const float* FAN_ValuesOf(const FaceAttrNet* net, FAN_Kind kind, int32_t number);
+int32_t LayerCount(const FaceAttrNet* net, LayerKind kind);
+LayerShape LayerShapeOf(const FaceAttrNet* net, LayerKind kind, int32_t number);  // of the layer's output
+const float* LayerValuesOf(const FaceAttrNet* net, LayerKind kind, int32_t number);
+
+}  // namespace face

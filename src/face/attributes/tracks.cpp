@@ -17,30 +17,30 @@ int64_t Area(int64_t left, int64_t top, int64_t right, int64_t bottom) {
 
 // On the job's thread: every face of the frame becomes a track.
 void FaceAttr_WorkerRun(FaceAttrContext* context) {
-  FaceAttr_Video& video = context->video;
+  face::AgeVideo& video = context->video;
   const pixels::View view = face::LookAt(video.frame);
   int32_t match[kFaceAttrMost], stable = 0;
   for (int32_t i = 0; i < video.count; ++i) {
     match[i] = FaceAttr_MatchTrack(video.previous, video.box[i]);
     stable += match[i] >= 0 && video.previous.track[match[i]].stable;
   }
-  FaceAttr_Tracks next;
+  face::Tracks next;
   next.count = video.count;
   for (int32_t i = 0; i < video.count; ++i) {
     FaceAttr_Track& track = next.track[i];
     if (match[i] >= 0) track = video.previous.track[match[i]];
     std::copy_n(video.box[i], 4, track.box);
     if (!track.stable || (stable == video.count && track.phase == 0)) {
-      FaceAttr_Estimate estimate;
+      face::Estimate estimate;
       if (video.code[i] != 0)
         estimate = FaceAttr_EstimateFace(context, view, static_cast<uint32_t>(video.code[i]),
                                          {video.eyes[0][i], video.eyes[1][i], video.eyes[2][i], video.eyes[3][i]});
-      if (estimate.gender >= 0) FaceAttr_AddSample(&track, estimate.age, estimate.gender);
+      if (estimate.gender >= 0) face::AddSample(&track, estimate.age, estimate.gender);
     }
     if (track.stable) track.phase = (track.phase + 1) % 3;
   }
   video.previous = next;
-  video.state = FaceAttr_Video::kFinished;
+  video.state = face::AgeVideo::kFinished;
 }
 
 void* Routine(void* context) {
@@ -51,7 +51,7 @@ void* Routine(void* context) {
 // Copies frame and faces, so that the caller may go on.
 Result HandOver(FaceAttrContext* context, const ImageDesc& picture, const FaceAttr_FaceInput& faces,
                 const int32_t* const eyes[4]) {
-  FaceAttr_Video& video = context->video;
+  face::AgeVideo& video = context->video;
   if (!imgconv::IsComplete(picture)) return kFaceInvalidArgument;
   ImageDesc& frame = video.frame;
   if (frame.format != picture.format || frame.width != picture.width || frame.height != picture.height) {
@@ -82,22 +82,22 @@ Result HandOver(FaceAttrContext* context, const ImageDesc& picture, const FaceAt
 }
 
 // Joins a job that has ended and takes over what it found.
-void Collect(FaceAttr_Video* video) {
-  if (video->state != FaceAttr_Video::kFinished) return;
+void Collect(face::AgeVideo* video) {
+  if (video->state != face::AgeVideo::kFinished) return;
   video->Wait();
-  video->state = FaceAttr_Video::kIdle;
+  video->state = face::AgeVideo::kIdle;
   if (video->discard) video->previous.count = 0;
   video->published = video->previous;
 }
 
 }  // namespace
 
-void FaceAttr_Video::Wait() {
+void face::AgeVideo::Wait() {
   if (thread != 0) TaskPool_JoinThread(thread);
   thread = 0;
 }
 
-int32_t FaceAttr_MatchTrack(const FaceAttr_Tracks& tracks, const int32_t face[4]) {
+int32_t FaceAttr_MatchTrack(const face::Tracks& tracks, const int32_t face[4]) {
   const auto middle = [](const int32_t* box, int axis) {
     return (static_cast<int64_t>(box[axis]) + box[axis + 2]) / 2;
   };
@@ -121,7 +121,7 @@ int32_t FaceAttr_MatchTrack(const FaceAttr_Tracks& tracks, const int32_t face[4]
   return same ? best : -1;
 }
 
-void FaceAttr_AddSample(FaceAttr_Track* track, int32_t age, int32_t gender) {
+void face::AddSample(FaceAttr_Track* track, int32_t age, int32_t gender) {
   if (track->stable) {
     const double keep = kKeep;
     track->age = static_cast<float>(keep * track->age + (1 - keep) * age);
@@ -142,8 +142,8 @@ Result FaceAttr_EstimateWithLandmarks(TMemHandle, FaceAttrContext* context, cons
                                       const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay,
                                       const int32_t* bx, const int32_t* by, FaceAttr_Result* result) {
   const int32_t* const eyes[4] = {ax, ay, bx, by};
-  TRY(FaceAttr_CheckCall(context, picture, faces, eyes, result));
-  FaceAttr_Video& video = context->video;
+  TRY(face::CheckCall(context, picture, faces, eyes, result));
+  face::AgeVideo& video = context->video;
   std::fill_n(context->age, faces->count, 0);
   std::fill_n(context->gender, faces->count, -1);
   *result = {context->age, context->gender, faces->count};
@@ -155,13 +155,13 @@ Result FaceAttr_EstimateWithLandmarks(TMemHandle, FaceAttrContext* context, cons
   Collect(&video);
 
   Result started = kOk;
-  if (video.state == FaceAttr_Video::kIdle && faces->count > 0) {
+  if (video.state == face::AgeVideo::kIdle && faces->count > 0) {
     TRY(HandOver(context, *picture, *faces, eyes));
-    video.state = FaceAttr_Video::kRunning;
+    video.state = face::AgeVideo::kRunning;
     video.discard = false;
     video.thread = TaskPool_StartThread(Routine, context);
     if (video.thread == 0) {
-      video.state = FaceAttr_Video::kIdle;
+      video.state = face::AgeVideo::kIdle;
       started = kFaceNoMemory;
     }
   }

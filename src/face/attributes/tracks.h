@@ -20,17 +20,24 @@ struct FaceAttr_Track {
   int32_t ages[5] = {}, genders[5] = {};
 };
 
-struct FaceAttr_Tracks {
+namespace face {
+
+struct Tracks {
   int32_t count = 0;
   FaceAttr_Track track[50];
 };
 
-// The track whose face lies where `box` does, or -1.
-int32_t FaceAttr_MatchTrack(const FaceAttr_Tracks& tracks, const int32_t box[4]);
-// Takes a new estimate into a track.
-void FaceAttr_AddSample(FaceAttr_Track* track, int32_t age, int32_t gender);
+}  // namespace face
 
-struct FaceAttr_Video {
+// The track whose face lies where `box` does, or -1.
+int32_t FaceAttr_MatchTrack(const face::Tracks& tracks, const int32_t box[4]);
+
+namespace face {
+
+// Takes a new estimate into a track.
+void AddSample(FaceAttr_Track* track, int32_t age, int32_t gender);
+
+struct AgeVideo {
   enum State : int32_t { kIdle, kRunning, kFinished };
   std::atomic<int32_t> state{kIdle};  // what the job reads and writes is its own while it runs
   TaskThread thread = 0;
@@ -39,10 +46,12 @@ struct FaceAttr_Video {
   ImageDesc frame{};
   int32_t count = 0, box[50][4], code[50], eyes[4][50];
 
-  FaceAttr_Tracks previous;   // of the last finished job
-  FaceAttr_Tracks published;  // what calls report
+  Tracks previous;   // of the last finished job
+  Tracks published;  // what calls report
   int32_t faces_before = 0;
   bool discard = false;  // everybody has left since the job began
 
   void Wait();  // for the job, if one runs; its results stay
 };
+
+}  // namespace face

@@ -265,7 +265,7 @@ Result FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const
   return kOk;
 }
 
-const FD_Candidate* FD_GetCandidates(const FaceDetector* detector, int32_t* count) {
+const FD_Candidate* face::GetCandidates(const FaceDetector* detector, int32_t* count) {
   *count = detector->count;
   return detector->candidates.get();
 }

@@ -50,4 +50,9 @@ struct FD_Candidate {
   int32_t points[10];
   bool is_face;  // what the verification network says
 };
-const FD_Candidate* FD_GetCandidates(const FaceDetector* detector, int32_t* count);
+
+namespace face {
+
+const FD_Candidate* GetCandidates(const FaceDetector* detector, int32_t* count);
+
+}  // namespace face

@@ -20,11 +20,13 @@ struct LT_FaceResult {
   int32_t status;  // 0: found
   float roll, yaw, pitch;
   float hidden[226];
-  LT_Point points[226];
+  face::Point points[226];
 };
 
+namespace face {
+
 // What follows the faces of a video.
-struct LT_VideoState {
+struct VideoState {
   LT_FaceList previous;             // the last frame's faces
   int32_t track[kLtMaxFaces] = {};  // their numbers
   int32_t next_track = 0;
@@ -33,6 +35,8 @@ struct LT_VideoState {
   int32_t frame = 0;
   int32_t frames_without = 10;
 };
+
+}  // namespace face
 
 struct LT_Context {
   TMemHandle memory = nullptr;
@@ -43,18 +47,28 @@ struct LT_Context {
   Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
   TaskPool* pool = nullptr;                    // made with the second context
   LT_FaceResult results[kLtMaxFaces] = {};
-  LT_VideoState video;
+  face::VideoState video;
 
   ~LT_Context();
 };
 
+namespace face {
+
 // Makes contexts up to `count`; returns how many there are.
-int32_t LT_NeedContexts(LT_Context* tracker, int32_t count);
+int32_t NeedContexts(LT_Context* tracker, int32_t count);
+
+}  // namespace face
+
 // Runs the detector on the picture. `code` 0 to 8 as in FD_Detect.
 Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
 // Measures every face of a list into the tracker's results, several side by side. Of a video's frame only five.
-void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, LT_Kind kind);
-// Appends a measured face to the output.
-void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);
+void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, face::RunKind kind);
 
-Result LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);
+namespace face {
+
+// Appends a measured face to the output.
+void WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);
+
+Result ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);
+
+}  // namespace face

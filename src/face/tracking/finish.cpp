@@ -9,7 +9,7 @@ namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
 
-LT_Point Middle(LT_Point a, LT_Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
+face::Point Middle(face::Point a, face::Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
 // How far a point may wander between frames and still be smoothed, in pixels of the crop.
 struct Spread {
@@ -20,11 +20,11 @@ constexpr Spread kSpreads[] = {{36, 2.0f},  {76, 4.0f},  {124, 2.0f}, {147, 1.6f
                                {187, 2.9f}, {189, 2.0f}, {193, 3.0f}, {225, 2.0f}};
 
 // The mean of a point and its last places, each weighted by how near it is.
-LT_Point Blend(LT_Point now, const LT_Point* past[3], int i, int depth, float sigma, float f) {
+face::Point Blend(face::Point now, const face::Point* past[3], int i, int depth, float sigma, float f) {
   constexpr float kWidth[3] = {2.0f, 1.5f, 2.0f};
   float x = now.x, y = now.y, sum = 1;
   for (int k = 0; k < depth; ++k) {
-    const LT_Point h = past[k][i];
+    const face::Point h = past[k][i];
     const float dx = h.x - now.x, dy = h.y - now.y;
     const float w = std::exp(-(dx * dx + dy * dy) / (kWidth[k] * sigma * sigma * f));
     x += w * h.x, y += w * h.y, sum += w;
@@ -33,7 +33,7 @@ LT_Point Blend(LT_Point now, const LT_Point* past[3], int i, int depth, float si
 }
 
 // Small movements are held back, so that a resting face has resting points.
-LT_Point Calm(LT_Point p, LT_Point last, int i, float f) {
+face::Point Calm(face::Point p, face::Point last, int i, float f) {
   const float dx = std::trunc(std::abs(p.x - last.x)), dy = std::trunc(std::abs(p.y - last.y));
   const float most = std::max(dx, dy);
   if (most < f / 12) {
@@ -50,7 +50,7 @@ LT_Point Calm(LT_Point p, LT_Point last, int i, float f) {
 void LT_SmoothPoints(LT_WorkContext& c) {
   const int depth = std::min(c.good_frames, 4) - 1;  // frames of the past that take part
   if (depth < 1) return;
-  const LT_Point* past[3] = {c.history[0], c.history[1], c.history[2]};
+  const face::Point* past[3] = {c.history[0], c.history[1], c.history[2]};
   const float f = static_cast<float>(c.crop.width) / kLtCrop;
   const Spread* spread = kSpreads;
   for (int i = 0; i < 226; ++i) {
@@ -62,23 +62,23 @@ void LT_SmoothPoints(LT_WorkContext& c) {
 
 }  // namespace
 
-void LT_FixCrossedEyelids(LT_Point points[226]) {
-  constexpr LT_Point kLevel[2] = {{0, 100}, {50, 100}};
+void LT_FixCrossedEyelids(face::Point points[226]) {
+  constexpr face::Point kLevel[2] = {{0, 100}, {50, 100}};
   for (const int first : {kLtLeftEye, kLtRightEye}) {
-    LT_Point* eye = points + first;
-    const LT_Point corners[2] = {eye[0], eye[12]};
-    const LT_Map to_eye = LT_MapOf(LT_FitSimilarity(corners, kLevel, nullptr, nullptr, 0, 1));
-    const LT_Map to_level = LT_MapOf(LT_FitSimilarity(kLevel, corners, nullptr, nullptr, 0, 1));
+    face::Point* eye = points + first;
+    const face::Point corners[2] = {eye[0], eye[12]};
+    const face::Map to_eye = face::MapOf(LT_FitSimilarity(corners, kLevel, nullptr, nullptr, 0, 1));
+    const face::Map to_level = face::MapOf(LT_FitSimilarity(kLevel, corners, nullptr, nullptr, 0, 1));
     for (int k = 1; k < 12; ++k) {
-      const LT_Point upper = LT_Apply(to_level, eye[k]), lower = LT_Apply(to_level, eye[24 - k]);
-      if (upper.y > lower.y) eye[k] = eye[24 - k] = LT_Apply(to_eye, Middle(upper, lower));
+      const face::Point upper = face::Apply(to_level, eye[k]), lower = face::Apply(to_level, eye[24 - k]);
+      if (upper.y > lower.y) eye[k] = eye[24 - k] = face::Apply(to_eye, Middle(upper, lower));
     }
   }
 }
 
-void LT_FixCrossedLips(LT_Point points[226]) {
+void LT_FixCrossedLips(face::Point points[226]) {
   for (int k = 0; k < 7; ++k) {
-    LT_Point &a = points[kLtInnerLips + 1 + k], &b = points[kLtMouth + 39 - k];
+    face::Point &a = points[kLtInnerLips + 1 + k], &b = points[kLtMouth + 39 - k];
     const float dx = a.x - b.x, dy = a.y - b.y;
     if (a.y > b.y || dx * dx + dy * dy < 0.1f) a = b = Middle(a, b);
   }
@@ -87,13 +87,13 @@ void LT_FixCrossedLips(LT_Point points[226]) {
 void LT_MapBackAndSmooth(LT_WorkContext& c) {
   LT_FixCrossedLips(c.working);
   LT_ApplyAffine(c.points, c.working, 226, c.to_picture);
-  if (c.kind != kLtVideo) return;
+  if (c.kind != face::kVideo) return;
   LT_SmoothPoints(c);
   LT_ApplyAffine(c.working, c.points, 226, LT_InvertAffine(c.to_picture));
 }
 
-void LT_PoseRegression(const LT_Point points[95], const float* table, float out[3]) {
-  const LT_Point centre = LT_Mean(points, 95);
+void LT_PoseRegression(const face::Point points[95], const float* table, float out[3]) {
+  const face::Point centre = face::Mean(points, 95);
   float squares = 0;
   for (int i = 0; i < 95; ++i) {
     const float x = points[i].x - centre.x, y = points[i].y - centre.y;
@@ -113,12 +113,12 @@ void LT_FinishFace(LT_WorkContext& c) {
   // one.
   const float change = LT_AxisAngle(c.working[kLtNoseRoot], c.working[kLtChin]);
   const bool turned = std::abs(std::remainder(change, 2 * kPi)) > 0.08726f;
-  const LT_Map upright = LT_RotationAboutCentre(kLtCrop, kLtCrop, turned ? -change : 0);
+  const face::Map upright = LT_RotationAboutCentre(kLtCrop, kLtCrop, turned ? -change : 0);
   if (turned) c.angle = std::remainder(c.angle + change, 2 * kPi);
 
-  LT_Point all[226], plain[95], mirrored[95];
+  face::Point all[226], plain[95], mirrored[95];
   LT_ApplyAffine(all, c.working, 226, upright);
-  LT_PickPoints(kLtSet95, all, plain);
+  face::PickPoints(kLtSet95, all, plain);
   std::copy_n(plain, 95, mirrored);
   LT_MirrorPoints(mirrored, 95, kLtCrop, kLtSwaps95, 45);
   float one[3], other[3];
@@ -131,10 +131,10 @@ void LT_FinishFace(LT_WorkContext& c) {
 
   const float least = !c.tracking && std::abs(c.yaw) < 10 ? 0.45f : 0.4f;
   if (c.score > least) {
-    c.tracking = c.kind == kLtVideo;
+    c.tracking = c.kind == face::kVideo;
     c.lost_frames = 0;
     ++c.good_frames;
   } else {
-    LT_LoseFace(c);
+    face::LoseFace(c);
   }
 }

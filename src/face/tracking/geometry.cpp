@@ -8,8 +8,8 @@
 #include "face/tracking/points.h"
 #include "platform/saturate.h"
 
-LT_Similarity LT_FitSimilarity(const LT_Point* targets, const LT_Point* templates, const float* weights,
-                               const uint32_t* mask, int32_t first, int32_t last) {
+face::Similarity LT_FitSimilarity(const face::Point* targets, const face::Point* templates, const float* weights,
+                                  const uint32_t* mask, int32_t first, int32_t last) {
   using Wide = __int128;  // products of three sums of coordinates
   const bool rounded = (weights == nullptr) == (mask == nullptr);
   const auto whole = [rounded](float value) -> Wide {
@@ -33,14 +33,14 @@ LT_Similarity LT_FitSimilarity(const LT_Point* targets, const LT_Point* template
           part(r * sy - (p * sv + q * su))};
 }
 
-LT_Map LT_MapOf(const LT_Similarity& s) { return {{s.a, -s.b, s.tx, s.b, s.a, s.ty}}; }
+face::Map face::MapOf(const face::Similarity& s) { return {{s.a, -s.b, s.tx, s.b, s.a, s.ty}}; }
 
-LT_Map LT_RotationAboutCentre(int32_t width, int32_t height, double angle) {
+face::Map LT_RotationAboutCentre(int32_t width, int32_t height, double angle) {
   const double c = std::cos(angle), s = std::sin(angle), x = width / 2.0, y = height / 2.0;
   return {{c, -s, x - c * x + s * y, s, c, y - s * x - c * y}};
 }
 
-LT_Map LT_QuarterTurn(int32_t width, int32_t height, uint32_t code) {
+face::Map face::QuarterTurn(int32_t width, int32_t height, uint32_t code) {
   const double right = width - 1.0, bottom = height - 1.0;
   switch (code) {
     case 2:
@@ -54,51 +54,51 @@ LT_Map LT_QuarterTurn(int32_t width, int32_t height, uint32_t code) {
   }
 }
 
-LT_Map LT_ScaleMap(const LT_Box& box, int32_t crop_width, int32_t crop_height) {
+face::Map LT_ScaleMap(const face::Box& box, int32_t crop_width, int32_t crop_height) {
   return {{static_cast<double>(box.width) / crop_width, 0, static_cast<double>(box.left), 0,
            static_cast<double>(box.height) / crop_height, static_cast<double>(box.top)}};
 }
 
-LT_Map LT_ComposeAffine(const LT_Map& a, const LT_Map& b) {
+face::Map LT_ComposeAffine(const face::Map& a, const face::Map& b) {
   const double *p = a.m, *q = b.m;
   return {{p[0] * q[0] + p[1] * q[3], p[0] * q[1] + p[1] * q[4], p[0] * q[2] + p[1] * q[5] + p[2],
            p[3] * q[0] + p[4] * q[3], p[3] * q[1] + p[4] * q[4], p[3] * q[2] + p[4] * q[5] + p[5]}};
 }
 
-LT_Map LT_InvertAffine(const LT_Map& map) {
+face::Map LT_InvertAffine(const face::Map& map) {
   const double* m = map.m;
   const double det = m[0] * m[4] - m[1] * m[3];
   return {{m[4] / det, -m[1] / det, (m[1] * m[5] - m[2] * m[4]) / det, -m[3] / det, m[0] / det,
            (m[2] * m[3] - m[0] * m[5]) / det}};
 }
 
-LT_Point LT_Apply(const LT_Map& map, LT_Point p) {
+face::Point face::Apply(const face::Map& map, face::Point p) {
   const double* m = map.m;
   return {static_cast<float>(m[0] * p.x + m[1] * p.y + m[2]), static_cast<float>(m[3] * p.x + m[4] * p.y + m[5])};
 }
 
-void LT_ApplyAffine(LT_Point* out, const LT_Point* in, int32_t count, const LT_Map& map) {
-  for (int32_t i = 0; i < count; ++i) out[i] = LT_Apply(map, in[i]);
+void LT_ApplyAffine(face::Point* out, const face::Point* in, int32_t count, const face::Map& map) {
+  for (int32_t i = 0; i < count; ++i) out[i] = face::Apply(map, in[i]);
 }
 
-void LT_RotatePointsByCode(LT_Point* out, const LT_Point* in, int32_t count, int32_t width, int32_t height,
+void LT_RotatePointsByCode(face::Point* out, const face::Point* in, int32_t count, int32_t width, int32_t height,
                            uint32_t code) {
-  LT_ApplyAffine(out, in, count, LT_QuarterTurn(width, height, code));
+  LT_ApplyAffine(out, in, count, face::QuarterTurn(width, height, code));
 }
 
-bool LT_AllFinite(const LT_Point* points, int32_t count) {
-  return std::all_of(points, points + count, [](LT_Point p) { return std::isfinite(p.x) && std::isfinite(p.y); });
+bool face::AllFinite(const face::Point* points, int32_t count) {
+  return std::all_of(points, points + count, [](face::Point p) { return std::isfinite(p.x) && std::isfinite(p.y); });
 }
 
-LT_Point LT_Mean(const LT_Point* points, int32_t count) {
-  LT_Point sum{};
+face::Point face::Mean(const face::Point* points, int32_t count) {
+  face::Point sum{};
   for (int32_t i = 0; i < count; ++i) sum.x += points[i].x, sum.y += points[i].y;
   return {sum.x / static_cast<float>(count), sum.y / static_cast<float>(count)};
 }
 
-float LT_Distance(LT_Point a, LT_Point b) { return std::hypot(b.x - a.x, b.y - a.y); }
+float face::Distance(face::Point a, face::Point b) { return std::hypot(b.x - a.x, b.y - a.y); }
 
-LT_Box LT_BoxAroundPoints(const LT_Point* points, int32_t count, float factor) {
+face::Box LT_BoxAroundPoints(const face::Point* points, int32_t count, float factor) {
   float left = 1e7f, top = 1e7f, right = -1e7f, bottom = -1e7f;
   for (int32_t i = 0; i < count; ++i) {
     left = std::min(left, points[i].x), right = std::max(right, points[i].x);
@@ -109,17 +109,17 @@ LT_Box LT_BoxAroundPoints(const LT_Point* points, int32_t count, float factor) {
   return {whole((left + right) / 2 - side / 2), whole((top + bottom) / 2 - side / 2), whole(side), whole(side)};
 }
 
-float LT_AngleOf(LT_Point from, LT_Point to) { return std::atan2(to.y - from.y, to.x - from.x); }
+float face::AngleOf(face::Point from, face::Point to) { return std::atan2(to.y - from.y, to.x - from.x); }
 
-float LT_RollFromEyes(const LT_Point points[226]) {
-  return LT_AngleOf(LT_Mean(points + kLtLeftEye, 24), LT_Mean(points + kLtRightEye, 24));
+float LT_RollFromEyes(const face::Point points[226]) {
+  return face::AngleOf(face::Mean(points + kLtLeftEye, 24), face::Mean(points + kLtRightEye, 24));
 }
 
-float LT_AxisAngle(LT_Point nose_root, LT_Point chin) {
-  return LT_AngleOf(nose_root, chin) - std::numbers::pi_v<float> / 2;
+float LT_AxisAngle(face::Point nose_root, face::Point chin) {
+  return face::AngleOf(nose_root, chin) - std::numbers::pi_v<float> / 2;
 }
 
-void LT_MirrorPoints(LT_Point* points, int32_t count, int32_t width, const LT_Swap* swaps, int32_t swap_count) {
+void LT_MirrorPoints(face::Point* points, int32_t count, int32_t width, const face::Swap* swaps, int32_t swap_count) {
   for (int32_t i = 0; i < count; ++i) points[i].x = static_cast<float>(width - 1) - points[i].x;
   for (int32_t i = 0; i < swap_count; ++i) std::swap(points[swaps[i].a], points[swaps[i].b]);
 }

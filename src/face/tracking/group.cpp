@@ -12,7 +12,7 @@ namespace {
 Made<LT_WorkContext> LT_CreateWorkContext(TMemHandle memory, const LT_WorkContext* twin) {
   Made<LT_WorkContext> made = Make<LT_WorkContext>(memory);
   if (made == nullptr) return made;
-  made->data = LT_LoadModelData();
+  made->data = face::LoadModelData();
   bool complete = static_cast<bool>(made->data);
   for (int i = 0; i < kLtNetworks && complete; ++i) {
     const Net net = static_cast<Net>(static_cast<int>(Net::kInitial) + i);
@@ -31,7 +31,7 @@ void BoxOfHistory(const LT_WorkContext* context, int32_t box[4]) {
   std::fill_n(box, 4, 0);
   if (context == nullptr || !context->tracking) return;
   int32_t left = INT32_MAX, top = INT32_MAX, right = INT32_MIN, bottom = INT32_MIN;
-  for (const LT_Point& p : context->history[0]) {
+  for (const face::Point& p : context->history[0]) {
     left = std::min(left, Whole(p.x)), right = std::max(right, Whole(p.x));
     top = std::min(top, Whole(p.y)), bottom = std::max(bottom, Whole(p.y));
   }
@@ -78,7 +78,7 @@ struct LT_RegressJob {
   LT_Context* tracker;
   const pixels::View* picture;
   const LT_FaceList* faces;
-  LT_Kind kind;
+  face::RunKind kind;
   int32_t context, first, step;  // every `step`-th face from the first on
 };
 
@@ -94,7 +94,7 @@ int32_t Regress(void* argument) {
       result.status = 2;
       continue;
     }
-    const LT_Box place = {box[0], box[1], static_cast<int32_t>(width), static_cast<int32_t>(height)};
+    const face::Box place = {box[0], box[1], static_cast<int32_t>(width), static_cast<int32_t>(height)};
     result.status = LT_RegressFace(context, *job.picture, place, job.faces->code[i], job.kind);
     result.roll = context.roll;
     result.yaw = context.yaw;
@@ -119,7 +119,7 @@ void RunJobs(TaskPool* pool, LT_RegressJob* jobs, int32_t count) {
 
 }  // namespace
 
-int32_t LT_NeedContexts(LT_Context* tracker, int32_t count) {
+int32_t face::NeedContexts(LT_Context* tracker, int32_t count) {
   for (int32_t i = 0; i < count; ++i) {
     Made<LT_WorkContext>& context = tracker->contexts[i];
     if (context == nullptr)
@@ -131,19 +131,19 @@ int32_t LT_NeedContexts(LT_Context* tracker, int32_t count) {
   return count;
 }
 
-void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, LT_Kind kind) {
+void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, face::RunKind kind) {
   for (LT_FaceResult& result : tracker->results) result.status = kLtFaceLost;
   const pixels::View view = face::LookAt(picture);
   LT_RegressJob jobs[kLtContexts];
   int32_t count = 0;
-  if (kind == kLtVideo) {
-    LT_NeedContexts(tracker, kLtContexts);
+  if (kind == face::kVideo) {
+    face::NeedContexts(tracker, kLtContexts);
     int32_t slot[kLtContexts];
     LT_AssignWorkContexts(tracker, faces, slot);
     for (int32_t i = 0; i < kLtContexts; ++i)
       if (slot[i] >= 0) jobs[count++] = {tracker, &view, &faces, kind, slot[i], i, kLtMaxFaces};
   } else {
-    const int32_t contexts = LT_NeedContexts(tracker, faces.count > 2 ? std::min(faces.count, kLtContexts) : 1);
+    const int32_t contexts = face::NeedContexts(tracker, faces.count > 2 ? std::min(faces.count, kLtContexts) : 1);
     for (; count < contexts; ++count) jobs[count] = {tracker, &view, &faces, kind, count, count, contexts};
   }
   RunJobs(tracker->pool, jobs, count);

@@ -13,62 +13,63 @@ namespace {
 
 // From a crop's pixels to the picture: `scale` crop pixels for one of the picture's, turned by `angle`, with the crop's
 // pixel (middle, middle) on `centre`.
-LT_Map CropAround(LT_Point centre, double angle, double scale, double middle) {
+face::Map CropAround(face::Point centre, double angle, double scale, double middle) {
   const double c = std::cos(angle) / scale, s = std::sin(angle) / scale;
   return {{c, -s, centre.x - c * middle + s * middle, s, c, centre.y - s * middle - c * middle}};
 }
 
 // Where a part's crop lies, from all points in the picture. False: the part has shrunk to a point or left the picture.
-using Place = bool (*)(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map);
+using Place = bool (*)(const LT_WorkContext&, const pixels::View&, const face::Point* p, int first, face::Map* map);
 
-bool PlaceEye(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map) {
-  const LT_Point* e = p + first;
-  const float size = std::max(LT_Distance(e[0], e[12]), LT_Distance(e[6], e[18]));
+bool PlaceEye(const LT_WorkContext&, const pixels::View&, const face::Point* p, int first, face::Map* map) {
+  const face::Point* e = p + first;
+  const float size = std::max(face::Distance(e[0], e[12]), face::Distance(e[6], e[18]));
   if (!(size > 0)) return false;
-  *map = CropAround(LT_Mean(e, 24), LT_AngleOf(e[0], e[12]), 64 / (1.3 * size), 31.5);
+  *map = CropAround(face::Mean(e, 24), face::AngleOf(e[0], e[12]), 64 / (1.3 * size), 31.5);
   return true;
 }
 
-bool PlaceMouth(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map) {
-  const LT_Point *lips = p + first, left = lips[0], top = lips[6], right = lips[12], bottom = lips[18];
-  const float size = std::max(LT_Distance(left, right), LT_Distance(top, bottom));
+bool PlaceMouth(const LT_WorkContext&, const pixels::View&, const face::Point* p, int first, face::Map* map) {
+  const face::Point *lips = p + first, left = lips[0], top = lips[6], right = lips[12], bottom = lips[18];
+  const float size = std::max(face::Distance(left, right), face::Distance(top, bottom));
   if (!(size > 0)) return false;
-  const LT_Point centre = {(left.x + right.x) / 2, (left.y + top.y + right.y + bottom.y) / 4};
-  *map = CropAround(centre, LT_AngleOf(left, right), 128 / (1.3 * size), 64);
+  const face::Point centre = {(left.x + right.x) / 2, (left.y + top.y + right.y + bottom.y) / 4};
+  *map = CropAround(centre, face::AngleOf(left, right), 128 / (1.3 * size), 64);
   return true;
 }
 
-bool PlaceNose(const LT_WorkContext&, const pixels::View&, const LT_Point* p, int first, LT_Map* map) {
-  LT_Point low = p[first], high = p[first];
+bool PlaceNose(const LT_WorkContext&, const pixels::View&, const face::Point* p, int first, face::Map* map) {
+  face::Point low = p[first], high = p[first];
   for (int i = first; i < first + 23; ++i) {
     low = {std::min(low.x, p[i].x), std::min(low.y, p[i].y)};
     high = {std::max(high.x, p[i].x), std::max(high.y, p[i].y)};
   }
   const float size = std::max(high.x - low.x, high.y - low.y);
   if (!(size > 0)) return false;
-  const LT_Point *nose = p + first, a = nose[2], b = nose[3], c = nose[19], d = nose[20];  // both sides of its bridge
+  const face::Point *nose = p + first, a = nose[2], b = nose[3], c = nose[19],
+                    d = nose[20];  // both sides of its bridge
   const float angle = std::atan2(d.y - a.y + c.y - b.y, d.x - a.x + c.x - b.x);
   *map = CropAround({(low.x + high.x) / 2, (low.y + high.y) / 2}, angle, 64 / (1.4 * size), 31.5);
   return true;
 }
 
-bool PlaceBrow(const LT_WorkContext& c, const pixels::View& picture, const LT_Point* p, int first, LT_Map* map) {
-  const LT_Point *brow = p + first, *before = c.history[0] + first;
+bool PlaceBrow(const LT_WorkContext& c, const pixels::View& picture, const face::Point* p, int first, face::Map* map) {
+  const face::Point *brow = p + first, *before = c.history[0] + first;
   if (c.tracking) {
     // A brow that hardly moved keeps its crop, or it would tremble.
     float moved = 0;
-    for (int i = 0; i < 20; ++i) moved += LT_Distance(brow[i], before[i]);
+    for (int i = 0; i < 20; ++i) moved += face::Distance(brow[i], before[i]);
     if (moved / 20 < static_cast<float>(c.crop.width) / kLtCrop) brow = before;
   }
-  const LT_Point anchors[2] = {brow[0], brow[10]};
+  const face::Point anchors[2] = {brow[0], brow[10]};
   const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
   if (std::max(anchors[0].x, anchors[1].x) < 0 || std::max(anchors[0].y, anchors[1].y) < 0 ||
       std::min(anchors[0].x, anchors[1].x) >= width || std::min(anchors[0].y, anchors[1].y) >= height)
     return false;
-  constexpr LT_Point kTemplate[2] = {{12, 34}, {52, 34}};
+  constexpr face::Point kTemplate[2] = {{12, 34}, {52, 34}};
   constexpr float kWeights[2] = {1, 1};
-  const LT_Similarity fit = LT_FitSimilarity(anchors, kTemplate, kWeights, nullptr, 0, 1);
-  *map = LT_MapOf(fit);
+  const face::Similarity fit = LT_FitSimilarity(anchors, kTemplate, kWeights, nullptr, 0, 1);
+  *map = face::MapOf(fit);
   return fit.a != 0 || fit.b != 0;
 }
 
@@ -80,7 +81,7 @@ struct Run {
 struct PartNet {
   Net net;
   uint32_t mode;  // from this mode on
-  LT_Shape shape;
+  face::ShapeStart shape;
   Run writes[2];
   Run mirrors[2];
 };
@@ -108,23 +109,24 @@ constexpr Part kParts[] = {
      kLtLeftEye,
      64,
      false,
-     {{Net::kEye, 1, kLtShapeEye, {{kLtLeftEye, 24}}, {}}, {Net::kIris, 2, kLtShapeIris, {{188, 1}, {194, 16}}, {}}}},
+     {{Net::kEye, 1, face::kShapeEye, {{kLtLeftEye, 24}}, {}},
+      {Net::kIris, 2, face::kShapeIris, {{188, 1}, {194, 16}}, {}}}},
     {&kEyes,
      PlaceEye,
      kLtRightEye,
      64,
      true,
-     {{Net::kEye, 1, kLtShapeEye, {{kLtRightEye, 24}}, {{0, 13}, {13, 11}}},
-      {Net::kIris, 2, kLtShapeIris, {{189, 1}, {210, 16}}, {{1, 16}}}}},
-    {&kMouth, PlaceMouth, kLtMouth, 128, false, {{Net::kMouth, 1, kLtShapeMouth, {{kLtMouth, 40}}, {}}}},
-    {&kNose, PlaceNose, kLtNose, 64, false, {{Net::kNose, 2, kLtShapeNose, {{kLtNose, 23}, {kLtNoseRoot, 4}}, {}}}},
-    {&kBrows, PlaceBrow, kLtLeftBrow, 64, false, {{Net::kBrow, 2, kLtShapeBrow, {{kLtLeftBrow, 20}}, {}}}},
+     {{Net::kEye, 1, face::kShapeEye, {{kLtRightEye, 24}}, {{0, 13}, {13, 11}}},
+      {Net::kIris, 2, face::kShapeIris, {{189, 1}, {210, 16}}, {{1, 16}}}}},
+    {&kMouth, PlaceMouth, kLtMouth, 128, false, {{Net::kMouth, 1, face::kShapeMouth, {{kLtMouth, 40}}, {}}}},
+    {&kNose, PlaceNose, kLtNose, 64, false, {{Net::kNose, 2, face::kShapeNose, {{kLtNose, 23}, {kLtNoseRoot, 4}}, {}}}},
+    {&kBrows, PlaceBrow, kLtLeftBrow, 64, false, {{Net::kBrow, 2, face::kShapeBrow, {{kLtLeftBrow, 20}}, {}}}},
     {&kBrows,
      PlaceBrow,
      kLtRightBrow,
      64,
      true,
-     {{Net::kBrow, 2, kLtShapeBrow, {{kLtRightBrow, 20}}, {{0, 11}, {11, 9}}}}},
+     {{Net::kBrow, 2, face::kShapeBrow, {{kLtRightBrow, 20}}, {{0, 11}, {11, 9}}}}},
 };
 
 bool IsHidden(const float hidden[226], const Hidden& rule) {
@@ -137,20 +139,20 @@ bool Wanted(LT_WorkContext& c, const PartNet& net) {
 }
 
 // Runs one network on the part's crop and writes its points. `to_working`: from the crop to the working frame.
-void Place226(LT_WorkContext& c, const Part& part, const PartNet& row, const LT_Map& to_working) {
+void Place226(LT_WorkContext& c, const Part& part, const PartNet& row, const face::Map& to_working) {
   face::Network& net = c.net(row.net);
   if (!net.Run(c.part)) return;
   const int count = row.writes[0].count + row.writes[1].count;
-  const LT_Point* mean = c.data.shapes + row.shape;
+  const face::Point* mean = c.data.shapes + row.shape;
   const float* o = net.output(0);
-  LT_Point points[40];
+  face::Point points[40];
   for (int i = 0; i < count; ++i) points[i] = {o[2 * i] + mean[i].x, o[2 * i + 1] + mean[i].y};
-  if (!LT_AllFinite(points, count)) return;
+  if (!face::AllFinite(points, count)) return;
   if (part.mirrored) {
     LT_MirrorPoints(points, count, part.side, nullptr, 0);
     for (const Run& run : row.mirrors) std::reverse(points + run.first, points + run.first + run.count);
   }
-  const LT_Point* next = points;
+  const face::Point* next = points;
   for (const Run& run : row.writes) {
     LT_ApplyAffine(c.working + run.first, next, run.count, to_working);
     next += run.count;
@@ -159,14 +161,14 @@ void Place226(LT_WorkContext& c, const Part& part, const PartNet& row, const LT_
 
 }  // namespace
 
-void LT_RefineParts(LT_WorkContext& c, const pixels::View& picture) {
-  const LT_Map to_working = LT_InvertAffine(c.to_picture);
+void face::RefineParts(LT_WorkContext& c, const pixels::View& picture) {
+  const face::Map to_working = LT_InvertAffine(c.to_picture);
   for (const Part& part : kParts) {
     if (!Wanted(c, part.nets[0]) && !Wanted(c, part.nets[1])) continue;
     if (IsHidden(c.hidden, *part.hidden)) continue;
-    LT_Point in_picture[226];
+    face::Point in_picture[226];
     LT_ApplyAffine(in_picture, c.working, 226, c.to_picture);
-    LT_Map crop;
+    face::Map crop;
     if (!part.place(c, picture, in_picture, part.first, &crop)) continue;
     LT_WarpGrey(c.part, part.side, picture, crop);
     if (part.mirrored)

@@ -41,30 +41,30 @@ static_assert(kPick154[153] == 225 && kPick154[119] == 136 && kPick197[196] == 2
 
 }  // namespace
 
-const LT_PointSet kLtSet154 = {kPick154.data(), 154, {kEye1Middle, kEye2Middle}, {kEye1.first, kEye2.first}};
-const LT_PointSet kLtSet197 = {kPick197.data(), 197, {95, 96}, {In95(kEye1.first), In95(kEye2.first)}};
-const LT_PointSet kLtSet95 = {kPick95.data(), 95, {-1, -1}, {}};
+const face::PointSet kLtSet154 = {kPick154.data(), 154, {kEye1Middle, kEye2Middle}, {kEye1.first, kEye2.first}};
+const face::PointSet kLtSet197 = {kPick197.data(), 197, {95, 96}, {In95(kEye1.first), In95(kEye2.first)}};
+const face::PointSet kLtSet95 = {kPick95.data(), 95, {-1, -1}, {}};
 
-void LT_PickPoints(const LT_PointSet& set, const LT_Point points[226], LT_Point* picked) {
+void face::PickPoints(const face::PointSet& set, const face::Point points[226], face::Point* picked) {
   for (int32_t i = 0; i < set.count; ++i) picked[i] = points[set.pick[i]];
   for (int i = 0; i < 2; ++i)
-    if (set.eye[i] >= 0) picked[set.eye[i]] = LT_Mean(picked + set.outline[i], 12);
+    if (set.eye[i] >= 0) picked[set.eye[i]] = face::Mean(picked + set.outline[i], 12);
 }
 
-void LT_PickScores(const LT_PointSet& set, const float scores[226], float* picked) {
+void face::PickScores(const face::PointSet& set, const float scores[226], float* picked) {
   for (int32_t i = 0; i < set.count; ++i) picked[i] = scores[set.pick[i]];
 }
 
 void LT_PickPoints154(const float points[226][2], float picked[154][2]) {
   if (points == nullptr || picked == nullptr || points == picked) return;
-  static_assert(sizeof(LT_Point) == sizeof(float[2]));
-  LT_Point from[226], to[154];
+  static_assert(sizeof(face::Point) == sizeof(float[2]));
+  face::Point from[226], to[154];
   for (int i = 0; i < 226; ++i) from[i] = {points[i][0], points[i][1]};
-  LT_PickPoints(kLtSet154, from, to);
+  face::PickPoints(kLtSet154, from, to);
   for (int i = 0; i < 154; ++i) picked[i][0] = to[i].x, picked[i][1] = to[i].y;
 }
 
-const LT_Swap kLtSwaps95[45] = {
+const face::Swap kLtSwaps95[45] = {
     {0, 18},  {1, 17},  {2, 16},  {3, 15},  {4, 14},  {5, 13},  {6, 12},  {7, 11},  {8, 10},
     {19, 34}, {20, 33}, {21, 32}, {22, 31}, {23, 30}, {24, 29}, {25, 38}, {26, 37}, {27, 36},
     {28, 35}, {39, 57}, {40, 56}, {41, 55}, {42, 54}, {43, 53}, {44, 52}, {45, 51}, {46, 62},
@@ -72,7 +72,7 @@ const LT_Swap kLtSwaps95[45] = {
     {68, 69}, {75, 81}, {76, 80}, {77, 79}, {82, 86}, {83, 85}, {87, 91}, {88, 90}, {92, 94},
 };
 
-const LT_TemplatePoint kLtTemplate[kLtTemplatePoints] = {
+const face::TemplatePoint kLtTemplate[kLtTemplatePoints] = {
     {0, {47.1214f, 78.9037f}},     {4, {50.3620f, 104.9200f}},    {8, {60.4436f, 128.5920f}},
     {12, {77.2979f, 146.1030f}},   {18, {99.4994f, 154.7800f}},   {24, {121.7000f, 146.1040f}},
     {28, {138.5550f, 128.5930f}},  {32, {148.6400f, 104.9210f}},  {36, {151.8810f, 78.9051f}},

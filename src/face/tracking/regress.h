@@ -11,41 +11,49 @@
 #include "face/pixels.h"
 #include "face/tracking/geometry.h"
 
-enum LT_Kind : uint32_t { kLtStill = 0, kLtVideo = 1 };
+namespace face {
+
+enum RunKind : uint32_t { kStill = 0, kVideo = 1 };
+
+}  // namespace face
 
 inline constexpr int32_t kLtCrop = 256, kLtPartCrop = 128;  // the largest part crop
 inline constexpr int kLtNetworks = 7;
 
+namespace face {
+
 // The compiled-in numbers that go with the networks. The shapes stand one after the other.
-struct LT_ModelData {
-  const LT_Point* shapes = nullptr;
+struct ModelData {
+  const Point* shapes = nullptr;
   const float* pose = nullptr;  // [3][190]
   explicit operator bool() const { return shapes != nullptr && pose != nullptr; }
 };
-LT_ModelData LT_LoadModelData();
-enum LT_Shape : int32_t {
-  kLtShapeMain = 0,
-  kLtShapeInitial = 226,
-  kLtShapeEye = 255,
-  kLtShapeIris = 279,
-  kLtShapeMouth = 296,
-  kLtShapeNose = 336,
-  kLtShapeBrow = 363,
-  kLtShapePoints = 383,
+ModelData LoadModelData();
+enum ShapeStart : int32_t {
+  kShapeMain = 0,
+  kShapeInitial = 226,
+  kShapeEye = 255,
+  kShapeIris = 279,
+  kShapeMouth = 296,
+  kShapeNose = 336,
+  kShapeBrow = 363,
+  kShapePoints = 383,
 };
+
+}  // namespace face
 
 // One face at a time. In a video a face stays with its context.
 struct LT_WorkContext {
   face::Network nets[kLtNetworks];
-  LT_ModelData data;
+  face::ModelData data;
   uint32_t mode = 2;
 
   // Of the last run.
-  LT_Kind kind = kLtStill;
+  face::RunKind kind = face::kStill;
   uint32_t code = 1;
-  LT_Map to_picture{};  // from the working frame
-  LT_Point working[226] = {};
-  LT_Point points[226] = {};  // the result, in the picture's pixels
+  face::Map to_picture{};  // from the working frame
+  face::Point working[226] = {};
+  face::Point points[226] = {};  // the result, in the picture's pixels
   float hidden[226] = {};
   float score = 0;  // how sure the main network is that this is a face
   float roll = 0, yaw = 0, pitch = 0;
@@ -54,8 +62,8 @@ struct LT_WorkContext {
   bool tracking = false;
   int32_t good_frames = 0, lost_frames = 0;  // in a row
   float angle = 0;                           // of the face, beyond its code's quarter turn; radians
-  LT_Box crop{};
-  LT_Point history[3][226] = {};  // the last frames' points, newest first
+  face::Box crop{};
+  face::Point history[3][226] = {};  // the last frames' points, newest first
   bool large_pose = false;
 
   uint8_t face[kLtCrop * kLtCrop];
@@ -65,17 +73,22 @@ struct LT_WorkContext {
 };
 
 // 0: found; kLtFaceLost: the context's points are not to be used.
-int32_t LT_RegressFace(LT_WorkContext& context, const pixels::View& picture, const LT_Box& box, uint32_t code,
-                       LT_Kind kind);
-void LT_LoseFace(LT_WorkContext& context);
+int32_t LT_RegressFace(LT_WorkContext& context, const pixels::View& picture, const face::Box& box, uint32_t code,
+                       face::RunKind kind);
+
+namespace face {
+
+void LoseFace(LT_WorkContext& context);
 
 // Places eyes, mouth, nose and brows again, each from a crop of its own.
-void LT_RefineParts(LT_WorkContext& context, const pixels::View& picture);
+void RefineParts(LT_WorkContext& context, const pixels::View& picture);
+
+}  // namespace face
 
 // The last steps: crossed lids and lips, points back in the picture, smoothing, the head's angles, and the verdict.
-void LT_FixCrossedEyelids(LT_Point points[226]);
-void LT_FixCrossedLips(LT_Point points[226]);
+void LT_FixCrossedEyelids(face::Point points[226]);
+void LT_FixCrossedLips(face::Point points[226]);
 void LT_MapBackAndSmooth(LT_WorkContext& context);
 void LT_FinishFace(LT_WorkContext& context);
 // Angles from 95 points, whatever their place and size: out[1] yaw, out[2] pitch. All 0 when the points are one.
-void LT_PoseRegression(const LT_Point points[95], const float* table, float out[3]);
+void LT_PoseRegression(const face::Point points[95], const float* table, float out[3]);

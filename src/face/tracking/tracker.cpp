@@ -48,13 +48,13 @@ Result ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t code
                         static_cast<unsigned>(int64_t{problem}));
   tracker->video.status = kLtNoFace;
   if (faces.count == 0) return kLtNoFace;
-  LT_RegressFaces(tracker, picture, faces, kLtStill);
+  LT_RegressFaces(tracker, picture, faces, face::kStill);
 
   int32_t status = 0;
   for (int32_t i = 0; i < faces.count; ++i) {
     const LT_FaceResult& face = tracker->results[i];
     if (face.status == 0)
-      LT_WriteFace(face, faces.box[i], -1, out);
+      face::WriteFace(face, faces.box[i], -1, out);
     else
       status = face.status;
   }
@@ -82,7 +82,7 @@ Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t co
   return kOk;
 }
 
-void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out) {
+void face::WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out) {
   const int32_t k = out->count++;
   std::copy_n(box, 4, out->box[k]);
   out->roll[k] = face.roll;
@@ -93,11 +93,11 @@ void LT_WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track
   std::copy_n(face.hidden, 226, out->hidden[k]);
   for (int i = 0; i < 226; ++i) out->points[k][i][0] = face.points[i].x, out->points[k][i][1] = face.points[i].y;
 
-  const auto pick = [&](const LT_PointSet& set, float(*points)[2], float* hidden) {
-    LT_Point picked[226];
-    LT_PickPoints(set, face.points, picked);
+  const auto pick = [&](const face::PointSet& set, float(*points)[2], float* hidden) {
+    face::Point picked[226];
+    face::PickPoints(set, face.points, picked);
     for (int32_t i = 0; i < set.count; ++i) points[i][0] = picked[i].x, points[i][1] = picked[i].y;
-    LT_PickScores(set, face.hidden, hidden);
+    face::PickScores(set, face.hidden, hidden);
   };
   pick(kLtSet197, out->points197[k], out->hidden197[k]);
   pick(kLtSet154, out->points154[k], out->hidden154[k]);
@@ -117,7 +117,7 @@ Result LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result,
   if (const Result code = FD_Create(memory, &made->detector, 0, 5, made->max_faces); code != kOk)
     return kLtDetector + 16 * code;
   FD_SetThreshold(made->detector, 3, 0.6f);
-  if (LT_NeedContexts(made.get(), 1) != 1) return kFaceNoMemory;
+  if (face::NeedContexts(made.get(), 1) != 1) return kFaceNoMemory;
   *result = MakeOutput(memory);
   if (*result == nullptr) return kFaceNoMemory;
   made->reserved = reserved;
@@ -164,5 +164,5 @@ Result LT_Process(TMemHandle, LT_Context* tracker, const ImageDesc* picture, uin
   Clear(out);
   const face::PixelKind kind = face::KindOf(face::LookAt(*picture));
   if (kind == face::PixelKind::kNone || kind == face::PixelKind::kGrey16) return kLtNoImage;
-  return video == 1 ? LT_ProcessVideo(tracker, *picture, way, out) : ProcessStill(tracker, *picture, way, out);
+  return video == 1 ? face::ProcessVideo(tracker, *picture, way, out) : ProcessStill(tracker, *picture, way, out);
 }

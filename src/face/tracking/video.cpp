@@ -20,7 +20,7 @@ uint32_t WayOf(float roll) {
 }
 
 Result Detect(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found) {
-  const LT_VideoState& video = tracker->video;
+  const face::VideoState& video = tracker->video;
   const bool far = video.status == 0 ? video.frame % 20 == 0 : video.frames_without % 2 == 0;
   FD_SetLevel(tracker->detector, far ? kLevelFar : kLevelNear);
   return LT_DetectFaces(tracker, picture, code, found);
@@ -28,7 +28,7 @@ Result Detect(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_F
 
 // The faces of the last frame, then those found now that none of them accounts for.
 LT_FaceList Merge(LT_Context* tracker, const LT_FaceList& found) {
-  LT_VideoState& video = tracker->video;
+  face::VideoState& video = tracker->video;
   LT_FaceList merged = video.previous;
   bool claimed[kLtMaxFaces] = {};
   for (int32_t i = 0; i < video.previous.count; ++i)
@@ -45,19 +45,19 @@ LT_FaceList Merge(LT_Context* tracker, const LT_FaceList& found) {
 }
 
 // The square round a face, from its landmarks.
-void LT_BoxFromLandmarks(const LT_Point points[226], int32_t box[4]) {
-  LT_Point targets[kLtTemplatePoints], templates[kLtTemplatePoints], corners[4];
+void LT_BoxFromLandmarks(const face::Point points[226], int32_t box[4]) {
+  face::Point targets[kLtTemplatePoints], templates[kLtTemplatePoints], corners[4];
   for (int i = 0; i < kLtTemplatePoints; ++i) {
     targets[i] = points[kLtTemplate[i].landmark];
     templates[i] = kLtTemplate[i].at;
   }
-  const LT_Similarity fit = LT_FitSimilarity(targets, templates, nullptr, nullptr, 0, kLtTemplatePoints - 1);
-  LT_ApplyAffine(corners, kLtTemplateBox, 4, LT_MapOf(fit));
+  const face::Similarity fit = LT_FitSimilarity(targets, templates, nullptr, nullptr, 0, kLtTemplatePoints - 1);
+  LT_ApplyAffine(corners, kLtTemplateBox, 4, face::MapOf(fit));
   const auto [left, right] =
       std::minmax({Whole(corners[0].x), Whole(corners[1].x), Whole(corners[2].x), Whole(corners[3].x)});
   const auto [top, bottom] =
       std::minmax({Whole(corners[0].y), Whole(corners[1].y), Whole(corners[2].y), Whole(corners[3].y)});
-  const int64_t half = Whole(LT_Distance(corners[0], corners[1])) / 2;
+  const int64_t half = Whole(face::Distance(corners[0], corners[1])) / 2;
   const int64_t x = (static_cast<int64_t>(left) + right) / 2, y = (static_cast<int64_t>(top) + bottom) / 2;
   const int64_t sides[4] = {x - half, y - half, x + half, y + half};
   for (int i = 0; i < 4; ++i) box[i] = static_cast<int32_t>(std::clamp<int64_t>(sides[i], INT32_MIN, INT32_MAX));
@@ -82,7 +82,7 @@ int32_t DropDoubles(Tracked* faces, int32_t count) {
 
 // What the next frame starts from.
 void Remember(LT_Context* tracker, const LT_FrameResult& out) {
-  LT_VideoState& video = tracker->video;
+  face::VideoState& video = tracker->video;
   const LT_FaceList before = video.previous;
   int32_t track_before[kLtMaxFaces];
   std::copy_n(video.track, kLtMaxFaces, track_before);
@@ -103,8 +103,8 @@ void Remember(LT_Context* tracker, const LT_FrameResult& out) {
 
 }  // namespace
 
-Result LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
-  LT_VideoState& video = tracker->video;
+Result face::ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
+  face::VideoState& video = tracker->video;
   video.frame = video.frame > 99999 ? 1 : video.frame + 1;
 
   LT_FaceList found;
@@ -117,7 +117,7 @@ Result LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t c
     video.status = static_cast<int32_t>(detection != kOk ? detection : Result(kLtNoFace));
     return kLtNoFace;
   }
-  LT_RegressFaces(tracker, picture, merged, kLtVideo);
+  LT_RegressFaces(tracker, picture, merged, face::kVideo);
   video.status = merged.count == 1 ? tracker->results[0].status : 0;
 
   Tracked faces[kLtMaxFaces];
@@ -129,7 +129,7 @@ Result LT_ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t c
   }
   count = DropDoubles(faces, count);
   for (int32_t i = 0; i < count; ++i)
-    LT_WriteFace(tracker->results[faces[i].result], faces[i].box, video.track[faces[i].result], out);
+    face::WriteFace(tracker->results[faces[i].result], faces[i].box, video.track[faces[i].result], out);
   Remember(tracker, *out);
   if (count == 0 && video.status == 0) video.status = kLtFaceLost;  // of several faces none was one
   video.frames_without = count > 0 ? 0 : video.frames_without + 1;

@@ -201,7 +201,7 @@ void WarpRow(uint8_t* out, int64_t count, const Pixel& pixel, const Source& sour
 
 }  // namespace
 
-void LT_WarpGrey(uint8_t* crop, int32_t side, const pixels::View& picture, const LT_Map& to_picture, uint8_t* mask) {
+void LT_WarpGrey(uint8_t* crop, int32_t side, const pixels::View& picture, const face::Map& to_picture, uint8_t* mask) {
   std::fill_n(crop, static_cast<size_t>(side) * side, uint8_t{0});
   if (mask != nullptr) std::fill_n(mask, static_cast<size_t>(side) * side, uint8_t{0});
   const double* m = to_picture.m;
@@ -246,7 +246,7 @@ bool LT_IsDark(const uint8_t* pixels, int32_t count) {
   return sum < 70 * static_cast<int64_t>((count + 7) / 8);
 }
 
-void LT_Brighten(uint8_t* pixels, int32_t count) {
+void face::Brighten(uint8_t* pixels, int32_t count) {
   static const std::array<uint8_t, 256> table = [] {
     std::array<uint8_t, 256> made{};
     for (int v = 0; v < 256; ++v) made[static_cast<size_t>(v)] = SaturatingTruncate<uint8_t>(std::log(v + 1.0) * 46);

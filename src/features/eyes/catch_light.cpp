@@ -326,7 +326,7 @@ Result CatchLight_SetLevel(MakeupContext* context, int64_t level) {
 }
 Result CatchLight_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
-  return MK_SetTemplate(&context->catchLight.shape, shape);
+  return makeup::SetTemplate(&context->catchLight.shape, shape);
 }
 Result CatchLight_Process(MakeupContext* context, ImageDesc* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;

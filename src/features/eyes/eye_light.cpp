@@ -65,7 +65,7 @@ Result EyeLight_RenderEye(CorvaneContext* context, const EyeRegion& eye, int64_t
   const float fade = context->dark_level > 0 ? BK_FastExp(-static_cast<float>(context->dark_level) / 50.0f) : 1.0f;
   float strength = static_cast<float>(level) / 100.0f * 0.6f;
   if (context->mode & kCorvaneVideo) {
-    *gain = EyeLight_NextGain(luma, *gain);
+    *gain = eyes::NextGain(luma, *gain);
     strength *= 0.8f * std::max(fade, 0.2f) * *gain;
   } else {
     strength *= std::max(fade, 0.25f);
@@ -83,7 +83,7 @@ Result EyeLight_RenderEye(CorvaneContext* context, const EyeRegion& eye, int64_t
 
 }  // namespace
 
-float EyeLight_NextGain(int32_t luma, float last) {
+float eyes::NextGain(int32_t luma, float last) {
   const float gain = 0.3f + 0.7f * static_cast<float>(std::clamp(luma, 10, 35) - 10) / 25.0f;
   return last < 0 ? gain : (last + gain) / 2;
 }

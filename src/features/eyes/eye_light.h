@@ -3,6 +3,10 @@
 
 #include <cstdint>
 
+namespace eyes {
+
 // The share of the light that an iris of this mean luma gets on video: dark ones less. It moves halfway from the last
 // one, which is negative when there was none.
-float EyeLight_NextGain(int32_t luma, float last);
+float NextGain(int32_t luma, float last);
+
+}  // namespace eyes

@@ -134,7 +134,7 @@ Result DrawHairOfFace(const CorvaneContext& context, const BK_Image& frame, int6
   own.count = 1;
   uint32_t brightness = 0;
   TRY(BK_EstimateFaceBrightness(context.mem_mgr, &frame, &own, &brightness));
-  const int64_t strength = Eyebrow_TextureStrength(brightness);
+  const int64_t strength = eyes::TextureStrength(brightness);
   if (strength < 1) return kOk;
   for (int brow = 0; brow < 2; ++brow)
     TRY(Eyebrow_ApplyBrowTexture(context.mem_mgr, context.face_landmarks[face], frame, strength, brow));
@@ -188,7 +188,7 @@ Result ProcessFace(const CorvaneContext& context, const BK_Image& frame, int64_t
 
 }  // namespace
 
-int64_t Eyebrow_TextureStrength(uint32_t brightness) {
+int64_t eyes::TextureStrength(uint32_t brightness) {
   return 70 - 70 * (std::clamp<int64_t>(brightness, 108, 164) - 108) / 56;
 }
 

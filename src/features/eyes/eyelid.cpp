@@ -120,7 +120,7 @@ Result DoubleEyelid_SetLevel(MakeupContext* context, int64_t level) {
 }
 Result DoubleEyelid_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
-  return MK_SetTemplate(&context->doubleEyelid.shape, shape);
+  return makeup::SetTemplate(&context->doubleEyelid.shape, shape);
 }
 Result DoubleEyelid_Process(MakeupContext* context, ImageDesc* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;

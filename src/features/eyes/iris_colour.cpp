@@ -221,7 +221,7 @@ Result EyeColor_SetColor(MakeupContext* context, uint32_t colour) {
 }
 Result EyeColor_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
-  return MK_SetTemplate(&context->eyeColour.shape, shape);
+  return makeup::SetTemplate(&context->eyeColour.shape, shape);
 }
 Result EyeColor_Process(MakeupContext* context, ImageDesc* image) {
   return eyes::Process(context, image, &MakeupContext::eyeColour, eyes::ColourIrises);
@@ -236,7 +236,7 @@ Result ContactLens_SetColor(MakeupContext* context, uint32_t colour) {
 }
 Result ContactLens_SetTemplate(MakeupContext* context, const MakeupTemplate* shape, int64_t actual_size) {
   if (context == nullptr) return kErrorInvalidArgument;
-  TRY(MK_SetTemplate(&context->contactLens.shape, shape));
+  TRY(makeup::SetTemplate(&context->contactLens.shape, shape));
   context->contactLens.actualSize = actual_size;
   return kOk;
 }

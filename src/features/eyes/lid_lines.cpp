@@ -35,7 +35,7 @@ Result Draw(MakeupContext* context, MkImage* frame, const Kind& kind, const MkTe
   if (shape.image.format != MK_FMT_GREY) return kErrorNotGrey;
   MkMask ink = makeup::LayerOf(shape, 0);
   OwnedMask smaller;
-  if (const int32_t n = kind.region == kLashRegion ? MK_LashReduction(context, shape) : 1; n > 1) {
+  if (const int32_t n = kind.region == kLashRegion ? makeup::LashReduction(context, shape) : 1; n > 1) {
     const MkRect rect = {0, 0, ink.rect.right / n, ink.rect.bottom / n};
     smaller = OwnedMask(context->mem, &rect);
     if (!smaller) return kErrorNoMemory;
@@ -88,7 +88,7 @@ Result Set(MakeupContext* context, const Kind& kind, Value Line::*field, Value v
 Result SetTemplate(MakeupContext* context, const Kind& kind, MkTemplate Line::*field, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
   if (context->templateMaps.region == kind.region) context->templateMaps.region = -1;
-  return MK_SetTemplate(&((context->*kind.line).*field), shape);
+  return makeup::SetTemplate(&((context->*kind.line).*field), shape);
 }
 
 constexpr VersionInfo kLinerVersion = {0, 1, 2, 24, "EyeLiner 1.2.0.24", "2026", "Belvista eyeliner"};

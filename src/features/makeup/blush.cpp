@@ -86,7 +86,7 @@ Result Blush_SetColors(MakeupContext* context, const uint32_t* colours, int64_t 
 }
 Result Blush_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
-  return MK_SetTemplate(&context->blush.shape, shape);
+  return makeup::SetTemplate(&context->blush.shape, shape);
 }
 
 Result Blush_Process(MakeupContext* context, ImageDesc* image) {

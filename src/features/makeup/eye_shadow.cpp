@@ -164,7 +164,7 @@ Result DrawShimmer(MakeupContext* context, MkImage* frame, const MkTemplate& sha
     }
     return sum >> 8;
   }));
-  const auto triangle = [](MkPoint a, MkPoint b, MkPoint (&out)[3]) {
+  const auto triangle = [](MkPoint a, MkPoint b, MkPoint(&out)[3]) {
     out[0] = a, out[1] = b, out[2] = Middle(a, b) + QuarterTurn(a - b) / 2;
   };
   MkPoint points[3], eyes[2][3];
@@ -184,8 +184,7 @@ Result DrawHighlight(MakeupContext* context, MkImage* frame, const MkTemplate& s
   OwnedMask brightest;
   TRY(MakePlane(context->mem, shape, &brightest, [&](int64_t x, int64_t y) {
     uint8_t most = 0;
-    for (int k = 0; k < PlanesOf(shape); ++k)
-      most = std::max(most, shape.image.plane[k][y * shape.image.pitch[k] + x]);
+    for (int k = 0; k < PlanesOf(shape); ++k) most = std::max(most, shape.image.plane[k][y * shape.image.pitch[k] + x]);
     return most;
   }));
   const MkPoint points[3] = {PointOf(shape, 0), PointOf(shape, 1), PointOf(shape, 2)};
@@ -231,11 +230,11 @@ Result EyeShadow_SetOption(MakeupContext* context, int64_t value) {
 Result EyeShadow_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
   context->templateMaps.shadowDone = false;  // the maps are for the template before
-  return MK_SetTemplate(&context->eyeShadow.shape, shape);
+  return makeup::SetTemplate(&context->eyeShadow.shape, shape);
 }
 Result EyeShadow_SetTemplate2(MakeupContext* context, const MakeupTemplate* shape) {
   if (context == nullptr) return kErrorInvalidArgument;
-  return MK_SetTemplate(&context->eyeShadow.highlight, shape);
+  return makeup::SetTemplate(&context->eyeShadow.highlight, shape);
 }
 
 Result EyeShadow_Process(MakeupContext* context, ImageDesc* image) {
@@ -243,7 +242,7 @@ Result EyeShadow_Process(MakeupContext* context, ImageDesc* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
   if (context->faceValid == 0) return kErrorNoFaceSet;
   auto& shadow = context->eyeShadow;
-  const auto none = [](const int64_t (&levels)[4]) {
+  const auto none = [](const int64_t(&levels)[4]) {
     return std::all_of(std::begin(levels), std::end(levels), [](int64_t level) { return level < 1; });
   };
   if (none(shadow.levels) && none(shadow.shimmerLevels) && shadow.highlightLevel < 1) return kOk;

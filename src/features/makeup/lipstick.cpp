@@ -150,7 +150,7 @@ Result Lip_SetModeFlag(MakeupContext* context, int64_t flag) {
 Result Lip_SetMaterialImage(MakeupContext* context, const MakeupTemplate* material) {
   if (context == nullptr || material == nullptr) return kErrorInvalidArgument;
   if (context->mouthKind == 0) return kErrorNoFaceSet;
-  TRY(MK_SetTemplate(&context->lips.material, material));
+  TRY(makeup::SetTemplate(&context->lips.material, material));
   context->lipMask = {};
   return kOk;
 }

@@ -13,7 +13,7 @@ int32_t Check(const uint8_t* source, const uint8_t* destination, int64_t width, 
 
 }  // namespace
 
-int32_t CVT_SwapTightRgb(const uint8_t* source, uint8_t* destination, int64_t width, int64_t height) {
+int32_t imgconv::SwapTightRgb(const uint8_t* source, uint8_t* destination, int64_t width, int64_t height) {
   if (const int32_t refused = Check(source, destination, width, height, 1); refused != kOk) return refused;
   using imgconv::Order;
   const imgconv::RepackRow swap = imgconv::FindRepackRow(Order::kRgb, Order::kBgr);
@@ -21,7 +21,7 @@ int32_t CVT_SwapTightRgb(const uint8_t* source, uint8_t* destination, int64_t wi
   return kOk;
 }
 
-int32_t CVT_TightYuyvToI420(const uint8_t* source, uint8_t* destination, int32_t width, int32_t height) {
+int32_t imgconv::TightYuyvToI420(const uint8_t* source, uint8_t* destination, int32_t width, int32_t height) {
   if (const int32_t refused = Check(source, destination, width, height, 2); refused != kOk) return refused;
   if (width > INT32_MAX / 2) return kErrorInvalidArgument;
   const int64_t luma = int64_t{width} * height, chroma = int64_t{width / 2} * (height / 2);
@@ -35,7 +35,7 @@ int32_t CVT_TightYuyvToI420(const uint8_t* source, uint8_t* destination, int32_t
   return CVT_ConvertDirect(&from, &to, 255);
 }
 
-int32_t CVT_TightI420ToNv12(const uint8_t* source, uint8_t* destination, int64_t width, int64_t height) {
+int32_t imgconv::TightI420ToNv12(const uint8_t* source, uint8_t* destination, int64_t width, int64_t height) {
   if (const int32_t refused = Check(source, destination, width, height, 2); refused != kOk) return refused;
   imgconv::CopyPlane(source, width, destination, width, {width, height});
   const int64_t samples = width / 2 * (height / 2);

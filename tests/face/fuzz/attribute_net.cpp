@@ -32,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   }
   FaceAttrNet* net = nullptr;
   if (FAN_Load(nullptr, {words.data(), static_cast<int64_t>(words.size())}, {kWeights.data(), weights}, &net) == 0) {
-    const FAN_Shape in = FAN_ShapeOf(net, FAN_Kind::kInput, 0);
+    const face::LayerShape in = face::LayerShapeOf(net, face::LayerKind::kInput, 0);
     const std::vector<uint8_t> image(in.size() < 100000 ? static_cast<size_t>(in.size()) : 0, 100);
     if (!image.empty()) FAN_Forward(net, image.data(), in.w * in.c, nullptr, nullptr, nullptr);
   }

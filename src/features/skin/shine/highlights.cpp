@@ -174,7 +174,7 @@ Result TreatRegion(const Face& face, const Region& highlight, int32_t reference)
   view.height = static_cast<int32_t>(region.height << face.shift);
 
   OwnedPyramid pyramid(face.memory);
-  const BK_Border border = {8, 8, 8, 8};
+  const kit::Border border = {8, 8, 8, 8};
   Result result = BK_PyrCreate(face.memory, &pyramid, view.format, view.width, view.height, nullptr, &border, &border,
                                face.shift + 1, 1, 1);
   if (result == kOk) result = BK_PyrTransferImage(&pyramid, &view, 1);

@@ -10,9 +10,13 @@
 // Entries [neighbourhood][pixel], 256 each.
 using SkinSoftenTable = uint8_t[256][256];
 
+namespace skin_soften {
+
 // How much of itself a pixel keeps against its lifted value, in 255ths: [pixel][neighbourhood], from data/tables. Null
 // when the table is not compiled in.
-const uint8_t (*SkinSoften_LutWeights())[256];
+const uint8_t (*LutWeights())[256];
+
+}  // namespace skin_soften
 
 // Lifts the values around `middle` by up to 40 levels at level 100 and lowers the darkest by up to -`dark` levels.
 void SkinSoften_BuildLiftCurve(uint8_t curve[256], int32_t dark, int32_t middle, int64_t level);
@@ -21,10 +25,14 @@ void SkinSoften_BuildLiftCurve(uint8_t curve[256], int32_t dark, int32_t middle,
 Result SkinSoften_BuildLut2D(TMemHandle memory, int64_t level, int64_t brightness, int64_t shadow_depth,
                              SkinSoftenTable table);
 
+namespace skin_soften {
+
 // Looks up every pixel of `luma`, in place, with its neighbourhood at 1 / 2^shift (0 to 2) of the size. Only whole
 // groups of four columns and rows.
-void SkinSoften_ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& neighbourhood,
-                           int64_t shift, const BK_Plane& luma);
+void ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& neighbourhood, int64_t shift,
+                const BK_Plane& luma);
+
+}  // namespace skin_soften
 
 // The whole: finds the neighbourhoods, builds the table and applies it, in place. Kind 0 compares with a box mean at a
 // quarter of the size, kind 1 with an edge-preserving mean at half size, any other with one at a quarter.

@@ -49,6 +49,6 @@ Result SkinTone_ProcessAuto(CorvaneContext* context, const EngineImage* image) {
                                  corvane::Percent(params.tintBalance), corvane::Percent(params.blackStrength)};
   const BK_Plane* weight = mask ? mask.get() : nullptr;
   return params.stillImage != 0
-             ? AutoSkinTone_ApplyStill(memory, context->pool, weight, frame, values)
-             : AutoSkinTone_ApplyVideo(memory, context->pool, weight, frame, values, &params.blackLevelState);
+             ? skin_tone::AutoToneStill(memory, context->pool, weight, frame, values)
+             : skin_tone::AutoToneVideo(memory, context->pool, weight, frame, values, &params.blackLevelState);
 }

@@ -118,8 +118,8 @@ void ApplyCurves(BK_ThreadPool* pool, const BK_Image& bgr, const Curves& curves,
 
 }  // namespace
 
-Result AutoSkinTone_ApplyStill(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, const BK_Image& photo,
-                               const AutoToneParams& params) {
+Result skin_tone::AutoToneStill(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, const BK_Image& photo,
+                                const AutoToneParams& params) {
   OwnedImage copy(memory, BK_FMT_BGR, photo.width, photo.height);
   if (!copy) return kErrorNoMemory;
   Result result = BK_ConvertImageExt(memory, nullptr, &photo, copy.get());

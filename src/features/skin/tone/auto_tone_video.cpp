@@ -64,20 +64,20 @@ void FillHue(const AutoToneParams& params, SkinToneYuvTables* tables) {
 
 }  // namespace
 
-int32_t AutoSkinTone_SmoothBlackLevel(int32_t previous, int32_t found) {
+int32_t skin_tone::SmoothBlackLevel(int32_t previous, int32_t found) {
   if (previous < 0) return found;
   return (std::min(previous, 60) + found) / 2;
 }
 
-Result AutoSkinTone_ApplyVideo(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, const BK_Image& frame,
-                               const AutoToneParams& params, int32_t* black_level) {
+Result skin_tone::AutoToneVideo(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, const BK_Image& frame,
+                                const AutoToneParams& params, int32_t* black_level) {
   SkinToneYuvTables tables;
   int32_t curve[256], black = 0;
   Result result = BK_CurveLut(memory, {0, 0}, {83, 218}, {255, 255}, curve);
   if (result == kOk && params.black_strength > 0) {
     std::optional<int32_t> found;
     result = FindBlackLevel(memory, frame, &found);
-    *black_level = AutoSkinTone_SmoothBlackLevel(*black_level, found.value_or(0));
+    *black_level = skin_tone::SmoothBlackLevel(*black_level, found.value_or(0));
     black = params.black_strength * *black_level / 100;
   }
   if (result != kOk) return result;
@@ -86,5 +86,5 @@ Result AutoSkinTone_ApplyVideo(TMemHandle memory, BK_ThreadPool* pool, const BK_
     tables.y[i] = static_cast<uint8_t>((stretched * (100 - params.level) + params.level * curve[stretched]) / 100);
   }
   FillHue(params, &tables);
-  return SkinTone_ApplyYuvTables(memory, pool, tables, mask, frame);
+  return skin_tone::ApplyYuvTables(memory, pool, tables, mask, frame);
 }

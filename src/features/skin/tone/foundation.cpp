@@ -62,5 +62,5 @@ Result Foundation_Process(CorvaneContext* context, const EngineImage* image) {
   BK_ToneShiftLut(static_cast<uint8_t>(target >> 16), static_cast<uint8_t>(skin >> 16), tables.y, strength);
   BK_LinearRampLut(static_cast<uint8_t>(target >> 8), tables.u, strength);
   BK_LinearRampLut(static_cast<uint8_t>(target), tables.v, strength);
-  return SkinTone_ApplyYuvTables(context->mem_mgr, context->pool, tables, mask.get(), frame);
+  return skin_tone::ApplyYuvTables(context->mem_mgr, context->pool, tables, mask.get(), frame);
 }

@@ -32,8 +32,8 @@ void Apply(const Samples& samples, int64_t count, const uint8_t table[256], cons
 
 }  // namespace
 
-Result SkinTone_ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const SkinToneYuvTables& tables,
-                               const BK_Plane* mask, const BK_Image& frame) {
+Result skin_tone::ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const SkinToneYuvTables& tables,
+                                 const BK_Plane* mask, const BK_Image& frame) {
   if (frame.format != BK_FMT_YUYV && frame.format != BK_FMT_NV21 && frame.format != BK_FMT_NV12 &&
       frame.format != BK_FMT_I420)
     return kErrorUnsupportedFormat;

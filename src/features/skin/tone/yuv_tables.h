@@ -12,7 +12,11 @@ struct SkinToneYuvTables {
   }
 };
 
+namespace skin_tone {
+
 // `mask` may have any size; null is the whole frame. Packed 4:2:2 and all 4:2:0 formats. Where the mask is 255, a 256th
 // of the old value stays.
-Result SkinTone_ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const SkinToneYuvTables& tables,
-                               const BK_Plane* mask, const BK_Image& frame);
+Result ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const SkinToneYuvTables& tables, const BK_Plane* mask,
+                      const BK_Image& frame);
+
+}  // namespace skin_tone
