@@ -58,7 +58,7 @@ void FindAndMeasure(benchmark::State& state) {
   platform::SetWorkerThreads(0);
   LT_Context* tracker = nullptr;
   LT_FrameResult* found = nullptr;
-  LT_Init(nullptr, &tracker, &found, 10, nullptr);
+  if (LT_Init(nullptr, &tracker, &found, 10, nullptr) != kOk) return state.SkipWithError("no tracker");
   LT_SetMode(nullptr, tracker, 2);
   LT_SetDetectScale(tracker, 16);
   for (auto _ : state)
@@ -89,7 +89,7 @@ void Start(benchmark::State& state) {
   for (auto _ : state) {
     LT_Context* tracker = nullptr;
     LT_FrameResult* found = nullptr;
-    LT_Init(nullptr, &tracker, &found, 10, nullptr);
+    if (LT_Init(nullptr, &tracker, &found, 10, nullptr) != kOk) state.SkipWithError("no tracker");
     LT_Uninit(nullptr, &tracker, &found);
   }
 }
@@ -115,7 +115,9 @@ void WarpPeer(benchmark::State& state) {
 
 void InputOurs(benchmark::State& state) {
   std::vector<float> tensor(3 * 192 * 192);
-  for (auto _ : state) FD_ConvertInput(TheStill().desc, tensor.data(), 192, 192, 0, 0, 0, -1 / 6.0f, 1, 7 / 6.0f);
+  for (auto _ : state)
+    static_cast<void>(
+        FD_ConvertInput(TheStill().desc, tensor.data(), 192, 192, 0, 0, 0, -1 / 6.0f, 1, 7 / 6.0f));
 }
 
 void InputPeer(benchmark::State& state) {
@@ -236,7 +238,7 @@ void AttributesPeerRun(benchmark::State& state) {
     years = all.back();
   }
   FaceAttrNet* ours = nullptr;
-  FAN_Load(nullptr, tokens, weights, &ours);
+  static_cast<void>(FAN_Load(nullptr, tokens, weights, &ours));
   float our_years;
   FAN_Forward(ours, crop.data, 180, nullptr, nullptr, &our_years);
   if (std::abs(years.at<float>(0) - our_years) > 0.01) state.SkipWithError("the two differ");

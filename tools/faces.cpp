@@ -118,7 +118,7 @@ class Eyes {
 
     FD_Result* boxes = nullptr;
     auto start = Clock::now();
-    FD_Detect(nullptr, detector_, 5, &picture, &boxes, nullptr, nullptr);
+    static_cast<void>(FD_Detect(nullptr, detector_, 5, &picture, &boxes, nullptr, nullptr));  // shows as no candidates
     seen.detect = Since(start);
     int32_t count = 0;
     const FD_Candidate* candidates = face::GetCandidates(detector_, &count);
@@ -128,7 +128,7 @@ class Eyes {
     LT_SetMode(nullptr, tracker_, 2);
     LT_SetDetectScale(tracker_, 16);
     start = Clock::now();
-    LT_Process(nullptr, tracker_, &picture, 0, 8, found_);
+    static_cast<void>(LT_Process(nullptr, tracker_, &picture, 0, 8, found_));  // shows as no faces
     seen.points = std::max(0.0, Since(start) - seen.detect);
     for (int i = 0; i < found_->count; ++i) seen.faces.push_back(FaceOf(photo, turn, i));
     start = Clock::now();

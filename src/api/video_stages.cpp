@@ -32,7 +32,7 @@ constexpr SettingsField kLevelRows[39] = {
 };
 
 // The application's level, or the table's where it set none.
-int64_t LevelOf(const VideoFrame& frame, SettingsField field, int face) {
+int64_t WantedLevel(const VideoFrame& frame, SettingsField field, int face) {
   const int64_t asked = GetValue(frame.request.asked, field, face);
   return asked != 0 ? asked : GetValue(frame.preset, field, face);
 }
@@ -40,7 +40,7 @@ int64_t LevelOf(const VideoFrame& frame, SettingsField field, int face) {
 // Takes over the levels of all faces; true when the block is on then.
 bool TakeLevels(const VideoFrame& frame, SettingsField field, FeatureSettings* settings) {
   for (int face = 0; face < kFaces; ++face) {
-    const int64_t level = LevelOf(frame, field, face);
+    const int64_t level = WantedLevel(frame, field, face);
     if (level == 0) continue;
     SetValue(settings, field, face, level);
     StateOf(settings, field) = kStateOn;
@@ -67,11 +67,11 @@ Result SkinStage(EngineContext* engine, VideoFrame& frame) {
   FeatureSettings_Reset(&settings);
   constexpr SettingsField kTaken[] = {F(eAutoSkinTone.auto_a), F(eAutoSkinTone.auto_b),    F(eAutoSkinTone.auto_c),
                                       F(eSkinTone.tone_b),     F(eSkinTone.tone_strength), F(eSkinTone.tone_split)};
-  for (const SettingsField field : kTaken) SetValue(&settings, field, 0, LevelOf(frame, field, 0));
+  for (const SettingsField field : kTaken) SetValue(&settings, field, 0, WantedLevel(frame, field, 0));
   auto& automatic = settings.eAutoSkinTone;
   if (automatic.auto_a > 0 || automatic.auto_b > 0) automatic.state = kStateOn;
   for (int face = 0; face < kFaces; ++face) {
-    automatic.levels[face] = LevelOf(frame, F(eAutoSkinTone.levels), face);
+    automatic.levels[face] = WantedLevel(frame, F(eAutoSkinTone.levels), face);
     if (automatic.levels[face] > 0) automatic.state = kStateOn;
     settings.eSkinSoften.levels[face] = 35;
   }

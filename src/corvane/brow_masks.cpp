@@ -165,7 +165,8 @@ Result ExcludeBrows(CorvaneContext* context, const BK_Image* image, BK_Plane* ma
   for (int64_t i = 0; i < context->face_count; ++i) {
     if (corvane::FullLandmarks(*context, i) == nullptr) continue;
     BK_Plane brows[2];
-    const Result result = Corvane_BrowMasks(context, image, k, &brows[0], &brows[1], i, corvane::LevelOf(levels, i), 1);
+    const Result result =
+        Corvane_BrowMasks(context, image, k, &brows[0], &brows[1], i, corvane::LevelOrFull(levels, i), 1);
     for (BK_Plane& brow : brows) {
       for (int n = 0; fuller && brow.data != nullptr && n < 2; ++n) BK_MaskCurveUp(&brow);
     }

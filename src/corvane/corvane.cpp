@@ -1,7 +1,6 @@
 #include "corvane/corvane.h"
 
 #include <algorithm>
-#include <new>
 
 #include "corvane/store.h"
 
@@ -112,9 +111,8 @@ int64_t corvane::LargestFace(const int32_t (*rects)[4], int64_t count) {
 Result Corvane_Init(TMemHandle memory, uint64_t mode, CorvaneContext** out) {
   if (out == nullptr) return kErrorInvalidArgument;
   *out = nullptr;
-  void* block = TMemAlloc(memory, sizeof(Whole));
-  if (block == nullptr) return kErrorNoMemory;
-  Whole* whole = new (block) Whole;
+  Whole* whole = Make<Whole>(memory).release();
+  if (whole == nullptr) return kErrorNoMemory;
   CorvaneContext* context = &whole->context;
   context->mem_mgr = memory;
   context->mode = mode;
@@ -131,10 +129,7 @@ void Corvane_Uninit(CorvaneContext* context) {
   if (context->segmentation != nullptr) SkinMask_SegRelease(context->segmentation);
   if (context->skin_mask_ctx != nullptr) SkinMask_Destroy(context->skin_mask_ctx);
   if (context->pool != nullptr) BK_ThreadsUninit(context->pool);
-  const TMemHandle memory = context->mem_mgr;
-  Whole* whole = reinterpret_cast<Whole*>(context);
-  whole->~Whole();
-  TMemFree(memory, whole);
+  Unmake(context->mem_mgr, reinterpret_cast<Whole*>(context));
 }
 
 const VersionInfo* Corvane_GetVersion() { return &kVersion; }

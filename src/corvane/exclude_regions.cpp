@@ -271,7 +271,7 @@ Result ForEachFace(CorvaneContext* context, const BK_Image* image, BK_Plane* mas
   Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     const float(*landmarks)[2] = corvane::FullLandmarks(*context, i);
-    const int64_t level = corvane::LevelOf(levels, i);
+    const int64_t level = corvane::LevelOrFull(levels, i);
     if (landmarks == nullptr || level < 1) continue;
     const Result result = exclude(context->mem_mgr, *image, landmarks, mask, k, level);
     if (result == kErrorNoMemory) return result;

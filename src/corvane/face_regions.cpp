@@ -235,7 +235,7 @@ Result Corvane_FaceRegionMask(CorvaneContext* context, BK_Plane* mask, int64_t k
   corvane::FillFacePoints(*context, points);
   Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
-    const int64_t level = corvane::LevelOf(levels, i);
+    const int64_t level = corvane::LevelOrFull(levels, i);
     const float(*landmarks)[2] = corvane::FullLandmarks(*context, i);
     FaceRegions* regions = &context->store->regions[i];
     Result result = kOk;

@@ -8,6 +8,7 @@
 #include "kit/mask.h"
 #include "kit/resize.h"
 #include "kit/shapes.h"
+#include "platform/saturate.h"
 
 namespace {
 
@@ -211,7 +212,7 @@ Result marks::LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Pl
       sum += columns[x + kReach];
       if (mask[x] != 0) {
         const int32_t mean = static_cast<int32_t>((sum >> 8) / (sum & 255));
-        to[x] = static_cast<uint8_t>(std::clamp(from[x] - mean + 128, 0, 255));
+        to[x] = Byte(from[x] - mean + 128);
       }
       sum -= columns[x - kReach];
     }

@@ -51,7 +51,7 @@ inline const float (*FullLandmarks(const CorvaneContext& context, int64_t face))
   return set.count == kLandmarks ? set.points : nullptr;
 }
 
-inline int64_t LevelOf(const int64_t* levels, int64_t face) { return levels != nullptr ? levels[face] : 100; }
+inline int64_t LevelOrFull(const int64_t* levels, int64_t face) { return levels != nullptr ? levels[face] : 100; }
 
 // min(level * unit / 100, unit), and 0 for negative levels.
 inline int64_t LevelWeight(int64_t level, int64_t unit) {

@@ -1,7 +1,6 @@
 #include "engine/context.h"
 
 #include <cstring>
-#include <new>
 
 #include "data/embedded.h"
 #include "engine/reshape_names.h"
@@ -87,9 +86,8 @@ Result Nimbrel_Create(TMemHandle memory, EngineContext** out, const uint8_t* mod
               static_cast<long long>(model != nullptr ? model_size : 0));
   if (out == nullptr) return kErrorInvalidArgument;
   *out = nullptr;
-  void* block = TMemAlloc(memory, sizeof(EngineContext));
-  if (block == nullptr) return kErrorNoMemory;
-  EngineContext* engine = new (block) EngineContext;
+  EngineContext* engine = Make<EngineContext>(memory).release();
+  if (engine == nullptr) return kErrorNoMemory;
   engine->mem_mgr = memory;
   const EmbeddedBytes pack = EmbeddedFile("templates/makeup_pack.bin");
   engine->default_pack = pack.data;
@@ -131,9 +129,7 @@ void Nimbrel_Destroy(EngineContext* engine) {
   if (engine->skin_gloss != nullptr) SkinGloss_Destroy(engine->skin_gloss);
   if (engine->portrait_editor != nullptr) portrait_ed::destroyPortraitEditor(&engine->portrait_editor);
   for (MakeupTemplate& material : engine->templates) Nimbrel_FreeTemplate(engine->mem_mgr, &material);
-  const TMemHandle memory = engine->mem_mgr;
-  engine->~EngineContext();
-  TMemFree(memory, engine);
+  Unmake(engine->mem_mgr, engine);
 }
 
 Result Nimbrel_SetOption(EngineContext* engine, int64_t value) {

@@ -68,14 +68,14 @@ bool Exists(Net net) {
   return File(RowOf(net), ".proto").size > 0;
 }
 
-int32_t Network::Create(TMemHandle memory, Net net, const Network* twin) {
+Result Network::Create(TMemHandle memory, Net net, const Network* twin) {
   there_ = false;
   net_ = net;
   const NetRow& row = RowOf(net);
   int32_t count = 0;
   for (const NetOutput& output : row.outputs) count += Size(output);
   values_ = MemBlock<float>::Zeroed(memory, count);
-  if (!values_) return 4;
+  if (!values_) return kFaceNoMemory;
   float* next = values_.get();
   for (int i = 0; i < 3; ++i) {
     outputs_[i] = next;
@@ -83,16 +83,16 @@ int32_t Network::Create(TMemHandle memory, Net net, const Network* twin) {
   }
   if (g_double != nullptr) {
     there_ = Exists(net);
-    return there_ ? 0 : 1;
+    return there_ ? kOk : kFaceNoNetwork;
   }
 
   if (twin != nullptr && twin->handle_ != nullptr) {
     handle_.reset(rvSuperNetShare(1, twin->handle_.get()));
     there_ = handle_ != nullptr;
-    return there_ ? 0 : 4;
+    return there_ ? kOk : kFaceNoMemory;
   }
   const EmbeddedBytes description = File(row, ".proto"), weights = File(row, ".param");
-  if (!description) return 1;
+  if (!description) return kFaceNoNetwork;
   SuperNetInf what{};
   what.recordSize = sizeof what;
   what.inputCount = 1;
@@ -109,7 +109,7 @@ int32_t Network::Create(TMemHandle memory, Net net, const Network* twin) {
   input.norm = row.norm;
   handle_.reset(rvSuperNetCreate(1, &what));
   there_ = handle_ != nullptr;
-  return there_ ? 0 : 4;  // the library's own networks are sound
+  return there_ ? kOk : kFaceNoMemory;  // the library's own networks are sound
 }
 
 bool Network::Run(const void* pixels) {

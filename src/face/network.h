@@ -3,8 +3,8 @@
 
 #include <cstdint>
 #include <memory>
-#include <new>
 
+#include "face/codes.h"
 #include "nn/cpu/super_net.h"
 #include "platform/memory.h"
 
@@ -46,9 +46,8 @@ const NetRow& RowOf(Net net);
 
 class Network {
  public:
-  // 0; 1: the network is missing; 4: no memory. With `twin`, a network of the same kind, both
-  // use its weights.
-  int32_t Create(TMemHandle memory, Net net, const Network* twin = nullptr);
+  // kFaceNoNetwork or kFaceNoMemory when it fails. With `twin`, a network of the same kind, both use its weights.
+  Result Create(TMemHandle memory, Net net, const Network* twin = nullptr);
   explicit operator bool() const { return there_; }
 
   // `pixels`: the input's planes without gaps. False when the engine fails; the outputs are then worth nothing.
@@ -77,23 +76,5 @@ class NetworkDouble {
   virtual bool Run(Net net, const void* pixels, float* const outputs[3]) = 0;  // false: the forward failed
 };
 void SetNetworkDouble(NetworkDouble* stand_in);  // null ends it
-
-// An object in a memory manager's memory.
-template <typename T>
-struct Destroy {
-  TMemHandle memory = nullptr;
-  void operator()(T* object) const {
-    object->~T();
-    TMemFree(memory, object);
-  }
-};
-template <typename T>
-using Made = std::unique_ptr<T, Destroy<T>>;
-
-template <typename T>
-Made<T> Make(TMemHandle memory) {
-  void* block = TMemAlloc(memory, sizeof(T));
-  return Made<T>(block != nullptr ? new (block) T() : nullptr, {memory});
-}
 
 }  // namespace face

@@ -1,10 +1,10 @@
 // The colour arithmetic of one pixel. Row functions use it for what no vector covers.
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 
 #include "imgconv/rows.h"
+#include "platform/saturate.h"
 
 namespace imgconv {
 
@@ -12,23 +12,19 @@ struct Rgb {
   int r, g, b;
 };
 
-inline int HoldByte(int value) { return std::clamp(value, 0, 255); }
-
 template <ToRgbForm form>
 inline Rgb PixelToRgb(int y, int u, int v) {
   u -= 128;
   v -= 128;
   if constexpr (form == ToRgbForm::kJoint) {
-    return {HoldByte((32 * y + 45 * v + 16) >> 5), HoldByte((32 * y - (11 * u + 23 * v) + 16) >> 5),
-            HoldByte((32 * y + 57 * u + 16) >> 5)};
+    return {Byte((32 * y + 45 * v + 16) >> 5), Byte((32 * y - (11 * u + 23 * v) + 16) >> 5),
+            Byte((32 * y + 57 * u + 16) >> 5)};
   } else if constexpr (form == ToRgbForm::kTerm) {
-    return {HoldByte(y + ((45 * v) >> 5)), HoldByte(y - (((23 * v) >> 5) + ((11 * u) >> 5))),
-            HoldByte(y + ((57 * u) >> 5))};
+    return {Byte(y + ((45 * v) >> 5)), Byte(y - (((23 * v) >> 5) + ((11 * u) >> 5))), Byte(y + ((57 * u) >> 5))};
   } else {
     const auto luma = static_cast<float>(y), blue = static_cast<float>(u), red = static_cast<float>(v);
-    return {HoldByte(static_cast<int>(luma + 1.402f * red)),
-            HoldByte(static_cast<int>(luma - 0.714f * red - 0.344f * blue)),
-            HoldByte(static_cast<int>(luma + 1.772f * blue))};
+    return {Byte(static_cast<int>(luma + 1.402f * red)), Byte(static_cast<int>(luma - 0.714f * red - 0.344f * blue)),
+            Byte(static_cast<int>(luma + 1.772f * blue))};
   }
 }
 
@@ -47,7 +43,7 @@ inline int FixedLuma(Rgb p) { return (19 * p.r + 38 * p.g + 7 * p.b) >> 6; }
 template <ToYuvForm form>
 inline int PixelToY(Rgb p) {
   if constexpr (form != ToYuvForm::kFloat) return FixedLuma(p);
-  return HoldByte(static_cast<int>(static_cast<float>(std::fma(p.b, 0.114, std::fma(p.g, 0.587, p.r * 0.299)))));
+  return Byte(static_cast<int>(static_cast<float>(std::fma(p.b, 0.114, std::fma(p.g, 0.587, p.r * 0.299)))));
 }
 
 template <ToYuvForm form>
@@ -55,13 +51,11 @@ inline void PixelToChroma(Rgb p, uint8_t* u, uint8_t* v) {
   if constexpr (form != ToYuvForm::kFloat) {
     constexpr ChromaScale scale = kChromaScale<form>;
     const int y = FixedLuma(p);
-    *u = static_cast<uint8_t>(HoldByte(((p.b - y) * scale.u_factor >> scale.u_shift) + 128));
-    *v = static_cast<uint8_t>(HoldByte(((p.r - y) * scale.v_factor >> scale.v_shift) + 128));
+    *u = Byte(((p.b - y) * scale.u_factor >> scale.u_shift) + 128);
+    *v = Byte(((p.r - y) * scale.v_factor >> scale.v_shift) + 128);
   } else {
-    *u = static_cast<uint8_t>(
-        HoldByte(static_cast<int>(std::fma(p.b, 0.5, std::fma(p.g, -0.3313, p.r * -0.1687))) + 128));
-    *v = static_cast<uint8_t>(
-        HoldByte(static_cast<int>(std::fma(p.b, -0.0813, std::fma(p.g, -0.4187, p.r * 0.5))) + 128));
+    *u = Byte(static_cast<int>(std::fma(p.b, 0.5, std::fma(p.g, -0.3313, p.r * -0.1687))) + 128);
+    *v = Byte(static_cast<int>(std::fma(p.b, -0.0813, std::fma(p.g, -0.4187, p.r * 0.5))) + 128);
   }
 }
 

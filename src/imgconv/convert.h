@@ -1,7 +1,7 @@
 // Conversion between pixel formats.
 //
 //   imgconv::CanConvert(from, to)                        before any work
-//   context = CVT_Create(nullptr)                        for conversions on several cores; one at a time
+//   context = CVT_Create(nullptr)                   for conversions on several cores; one at a time
 //   imgconv::ConvertAny(context, &source, &work, 255)    any pair this library knows
 //   ... retouch a copy of `work` ...
 //   imgconv::MergeChange(context, &source, &work, &retouched, &destination)   home without a trace of the way

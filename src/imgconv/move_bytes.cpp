@@ -9,6 +9,7 @@
 #include "hwy/highway.h"
 #include "imgconv/pixels-inl.h"
 #include "imgconv/rows.h"
+#include "platform/saturate.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace imgconv {
@@ -107,7 +108,7 @@ void Add(const uint8_t* source, const uint8_t* HWY_RESTRICT before, const uint8_
   for (; i + step <= count; i += step) {
     hn::StoreU(Changed(hn::LoadU(d, source + i), hn::LoadU(d, before + i), hn::LoadU(d, after + i)), d, out + i);
   }
-  for (; i < count; ++i) out[i] = static_cast<uint8_t>(HoldByte(source[i] + after[i] - before[i]));
+  for (; i < count; ++i) out[i] = Byte(source[i] + after[i] - before[i]);
 }
 
 }  // namespace

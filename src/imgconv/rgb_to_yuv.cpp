@@ -6,6 +6,7 @@
 #include "hwy/highway.h"
 #include "imgconv/pixels-inl.h"
 #include "imgconv/rows.h"
+#include "platform/saturate.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace imgconv {
@@ -89,10 +90,10 @@ void FloatRow(const uint8_t* HWY_RESTRICT rgb, uint8_t* HWY_RESTRICT y, uint8_t*
   for (; x < single; ++x) {
     const Rgb p = LoadPixel<order>(rgb + 4 * x);
     const auto r = static_cast<float>(p.r), g = static_cast<float>(p.g), b = static_cast<float>(p.b);
-    y[x] = static_cast<uint8_t>(HoldByte(static_cast<int>(0.299f * r + 0.587f * g + 0.114f * b)));
+    y[x] = Byte(static_cast<int>(0.299f * r + 0.587f * g + 0.114f * b));
     if (u == nullptr || x % 2 != 0) continue;
-    u[x / 2] = static_cast<uint8_t>(HoldByte(static_cast<int>(-0.1687f * r + -0.3313f * g + 0.5f * b) + 128));
-    v[x / 2] = static_cast<uint8_t>(HoldByte(static_cast<int>(0.5f * r + -0.4187f * g + -0.0813f * b) + 128));
+    u[x / 2] = Byte(static_cast<int>(-0.1687f * r + -0.3313f * g + 0.5f * b) + 128);
+    v[x / 2] = Byte(static_cast<int>(0.5f * r + -0.4187f * g + -0.0813f * b) + 128);
   }
   Tail<ToYuvForm::kFloat, order>(rgb, y, u, v, x, pixels);
 }

@@ -97,9 +97,8 @@ void TaskPool_Worker(void* argument, int64_t) {
 }  // namespace
 
 TaskPool* TaskPool_Create(TMemHandle memory, uint32_t threads) {
-  void* block = TMemAlloc(memory, sizeof(TaskPool));
-  if (block == nullptr) return nullptr;
-  auto* pool = new (block) TaskPool(memory);
+  TaskPool* pool = Make<TaskPool>(memory, memory).release();
+  if (pool == nullptr) return nullptr;
   pool->cpus = std::min(platform::PossibleCpus(), kMostCpus);
   const uint32_t running = std::clamp(std::thread::hardware_concurrency(), 1u, uint32_t{kMostCpus});
   pool->threads = threads == 0 ? running : std::min(threads, static_cast<uint32_t>(pool->cpus));
@@ -156,9 +155,7 @@ int32_t TaskPool_Destroy(TaskPool* pool) {
     pool->changed.wait(lock, [pool] { return pool->waiting == 0; });
   }
   pool->lease.Join(&pool->batch);
-  const TMemHandle memory = pool->memory;
-  pool->~TaskPool();
-  TMemFree(memory, pool);
+  Unmake(pool->memory, pool);
   return kOk;
 }
 

@@ -6,6 +6,7 @@
 #include "hwy/highway.h"
 #include "imgconv/pixels-inl.h"
 #include "imgconv/rows.h"
+#include "platform/saturate.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace imgconv {
@@ -128,9 +129,8 @@ void AddChange(const YuvRow& before, const YuvRow& after, const uint8_t* source,
     const Rgb old = ColourAt<form>(before, x), now = ColourAt<form>(after, x);
     const uint8_t* pixel = source + x * at.size;
     const Rgb own = LoadPixel<order>(pixel);
-    StorePixel<order>(
-        {HoldByte(own.r + now.r - old.r), HoldByte(own.g + now.g - old.g), HoldByte(own.b + now.b - old.b)},
-        pixel[std::max(at.a, 0)], out + x * at.size);
+    StorePixel<order>({Byte(own.r + now.r - old.r), Byte(own.g + now.g - old.g), Byte(own.b + now.b - old.b)},
+                      pixel[std::max(at.a, 0)], out + x * at.size);
   }
 }
 

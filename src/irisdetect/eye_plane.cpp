@@ -3,6 +3,7 @@
 
 #include "irisdetect/steps.h"
 #include "kit/mask.h"
+#include "platform/saturate.h"
 
 namespace irisdetect {
 namespace {
@@ -44,7 +45,7 @@ void FillBetweenLids(const Outline& outline, EyePlane* eye) {
 }
 
 uint32_t Colour(int y, int u, int v) {
-  const auto level = [y](int chroma) { return static_cast<uint32_t>(std::clamp(y + ((chroma + 2048) >> 12), 0, 255)); };
+  const auto level = [y](int chroma) { return static_cast<uint32_t>(Byte(y + ((chroma + 2048) >> 12))); };
   return level((u - 128) * 7262) | level((128 - v) * 2925 + (128 - u) * 1409) << 8 | level((v - 128) * 5747) << 16;
 }
 
@@ -119,7 +120,7 @@ void FindEdges(EyePlane* eye) {
 
 int ValueRange::Stretch(int value, int top) const {
   const int64_t slope = int64_t{top} * kOne / (high - low);
-  return static_cast<int>(std::clamp<int64_t>(((value - low) * slope + kOne / 2) >> 16, 0, 255));
+  return static_cast<int>(Byte(((value - low) * slope + kOne / 2) >> 16));
 }
 
 ValueRange MiddleOf(const Histogram& counts, int64_t total) {

@@ -8,14 +8,13 @@
 
 #include "kit/fast_math.h"
 #include "kit/strips.h"
+#include "platform/saturate.h"
 
 namespace {
 
 using kit::Strip;
 
 constexpr int64_t kStrip = kit::kStripPixels;
-
-uint8_t Clamp(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
 
 struct Rgb {
   uint8_t r, g, b;
@@ -24,8 +23,8 @@ struct Rgb {
 Rgb ToRgb(int32_t y, int32_t u, int32_t v) {
   u -= 128;
   v -= 128;
-  return {Clamp((32768 * y + 45941 * v + 16384) >> 15), Clamp((32768 * y - 11277 * u - 23401 * v + 16384) >> 15),
-          Clamp((32768 * y + 58065 * u + 16384) >> 15)};
+  return {Byte((32768 * y + 45941 * v + 16384) >> 15), Byte((32768 * y - 11277 * u - 23401 * v + 16384) >> 15),
+          Byte((32768 * y + 58065 * u + 16384) >> 15)};
 }
 
 // Luma, and the chroma terms before their last rounding: chroma is ((term + 16384) >> 15) + 128.
@@ -38,7 +37,7 @@ YuvTerms ToYuv(int32_t r, int32_t g, int32_t b) {
   return {(s + 16384) >> 15, ((128 * b - (s >> 8)) * 18492) >> 7, ((128 * r - (s >> 8)) * 23372) >> 7};
 }
 
-uint8_t Chroma(int32_t term) { return Clamp(((term + 16384) >> 15) + 128); }
+uint8_t Chroma(int32_t term) { return Byte(((term + 16384) >> 15) + 128); }
 
 // ---- Pictures ----
 
@@ -145,8 +144,8 @@ void ConvertToGroupsOf8(const SharedTarget& target) {
     for (int64_t i = 0; i < count; ++i) {
       const YuvTerms terms = ToYuv(strip.samples[0][i], strip.samples[1][i], strip.samples[2][i]);
       luma[i] = static_cast<uint8_t>(terms.y);
-      chroma[0][i / 2] = Clamp(((last.u + terms.u + 32768) >> 16) + 128);
-      chroma[1][i / 2] = Clamp(((last.v + terms.v + 32768) >> 16) + 128);
+      chroma[0][i / 2] = Byte(((last.u + terms.u + 32768) >> 16) + 128);
+      chroma[1][i / 2] = Byte(((last.v + terms.v + 32768) >> 16) + 128);
       last = terms;
     }
     pixels::StoreRow(target.to, 0, x, y, count, luma);
@@ -247,7 +246,7 @@ uint32_t BK_HsiToRgb(uint32_t hsi) {
   channels[sector] = strongest;
   channels[(sector + 1) % 3] = rest;
   channels[(sector + 2) % 3] = weakest;
-  return static_cast<uint32_t>(Clamp(channels[0]) << 16 | Clamp(channels[1]) << 8 | Clamp(channels[2]));
+  return static_cast<uint32_t>(Byte(channels[0]) << 16 | Byte(channels[1]) << 8 | Byte(channels[2]));
 }
 
 // ---- Planes ----

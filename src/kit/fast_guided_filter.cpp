@@ -10,8 +10,6 @@
 
 namespace {
 
-uint8_t Clamp(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
-
 using kit::BoxProducts;
 using kit::BoxSamples;
 using kit::BoxSums;
@@ -221,7 +219,7 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
     const uint8_t *row_i = i->data + y * i->pitch, *row_p = p->data + y * p->pitch;
     uint8_t* to = d->data + y * d->pitch;
     for (int64_t x = 0; x < width; ++x) {
-      const int32_t q = Clamp(((a[x] * row_i[x] + b[x] * row_p[x] + 128) >> 8) + c[x]);
+      const int32_t q = Byte(((a[x] * row_i[x] + b[x] * row_p[x] + 128) >> 8) + c[x]);
       to[x] = static_cast<uint8_t>((to[x] * (256 - strength) + strength * q + 128) >> 8);
     }
   }

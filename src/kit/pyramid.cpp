@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kit/pyramid_levels.h"
+#include "platform/saturate.h"
 
 using namespace pyramid;
 
@@ -154,7 +155,7 @@ Result BK_PyrExpandAdd8(TMemHandle memory, const BK_PyrLevel& detail, const BK_P
                        [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
                          const auto* from = reinterpret_cast<const int8_t*>(At(detail, x, y));
                          uint8_t* to = At(base, x, y);
-                         for (int64_t i = 0; i < count; ++i) to[i] = HoldByte(from[i] + enlarged[i]);
+                         for (int64_t i = 0; i < count; ++i) to[i] = Byte(from[i] + enlarged[i]);
                        });
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "kit/pyramid.h"
+#include "platform/saturate.h"
 
 namespace pyramid {
 
@@ -36,7 +37,5 @@ inline uint8_t* Inner(const BK_PyrLevel& level) { return At(level, level.origin.
 
 // Mirrors the picture's edge into the border around it, without the edge's own samples twice.
 void FillBorder(const BK_PyrLevel& level);
-
-inline uint8_t HoldByte(int32_t v) { return static_cast<uint8_t>(v < 0 ? 0 : v > 255 ? 255 : v); }
 
 }  // namespace pyramid

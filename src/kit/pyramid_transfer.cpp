@@ -3,6 +3,7 @@
 
 #include "kit/layout.h"
 #include "kit/pyramid_levels.h"
+#include "platform/saturate.h"
 
 using namespace pyramid;
 
@@ -53,9 +54,9 @@ void TransferLumaOfColours(const pixels::View& pixels, const BK_PyrLevel& level,
       if (load) {
         *sample = static_cast<uint8_t>(c.Luma());
       } else if (const int32_t change = *sample - c.Luma(); change != 0) {
-        pixels::WritePixel(pixels, i, j,
-                           static_cast<uint32_t>(HoldByte(first + change) << 16 | HoldByte(c.g + change) << 8 |
-                                                 HoldByte(last + change)));
+        pixels::WritePixel(
+            pixels, i, j,
+            static_cast<uint32_t>(Byte(first + change) << 16 | Byte(c.g + change) << 8 | Byte(last + change)));
       }
     }
 }

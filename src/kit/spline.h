@@ -1,20 +1,13 @@
-// Points between pixels, and the cubic spline through them.
+// The cubic spline through points.
 #pragma once
 
 #include <cstdint>
 
+#include "kit/geometry.h"
 #include "platform/memory.h"
 #include "platform/result.h"
 
 namespace kit {
-
-struct FloatPoint {
-  float x, y;
-};
-inline FloatPoint operator+(FloatPoint a, FloatPoint b) { return {a.x + b.x, a.y + b.y}; }
-inline FloatPoint operator-(FloatPoint a, FloatPoint b) { return {a.x - b.x, a.y - b.y}; }
-inline FloatPoint operator*(float s, FloatPoint a) { return {s * a.x, s * a.y}; }
-inline FloatPoint operator/(FloatPoint a, float s) { return {a.x / s, a.y / s}; }
 
 // Each segment starts at a point with a tangent, and its parameter runs from 0 to 1.
 class Spline {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
-#include <new>
 
 #include "platform/workers.h"
 
@@ -22,17 +21,15 @@ struct BK_ThreadPool {
 Result BK_ThreadsInit(TMemHandle memory, BK_ThreadPool** out, int64_t workers) {
   if (out == nullptr) return kErrorInvalidArgument;
   *out = nullptr;
-  void* place = TMemAlloc(memory, sizeof(BK_ThreadPool));
-  if (place == nullptr) return kErrorNoMemory;
-  *out = new (place) BK_ThreadPool{memory, std::clamp<int64_t>(workers, 1, kMaxWorkers), {}};
+  BK_ThreadPool* pool = *out = Make<BK_ThreadPool>(memory).release();
+  if (pool == nullptr) return kErrorNoMemory;
+  pool->memory = memory;
+  pool->workers = std::clamp<int64_t>(workers, 1, kMaxWorkers);
   return kOk;
 }
 
 void BK_ThreadsUninit(BK_ThreadPool* pool) {
-  if (pool == nullptr) return;
-  const TMemHandle memory = pool->memory;
-  pool->~BK_ThreadPool();
-  TMemFree(memory, pool);
+  if (pool != nullptr) Unmake(pool->memory, pool);
 }
 
 int64_t BK_ThreadsGetCount(const BK_ThreadPool* pool) { return pool != nullptr ? pool->workers : 4; }

@@ -9,8 +9,6 @@
 
 namespace {
 
-uint8_t ToByte(int64_t value) { return static_cast<uint8_t>(std::clamp<int64_t>(value, 0, 255)); }
-
 // The luma below which a hundredth of the picture lies, at most 56.
 Result DarkPoint(const BK_Image* image, int64_t* out) {
   uint32_t histogram[256];
@@ -39,7 +37,7 @@ void BK_ToneShiftLut(uint8_t target, uint8_t pivot, uint8_t lut[256], int64_t w)
   for (int64_t i = 0; i < 256; ++i) {
     int64_t moved = target - pivot + i;
     if (i < pivot && pivot < target) moved = SaturatingTruncate<int64_t>(target + 1.2 * static_cast<double>(i - pivot));
-    lut[i] = static_cast<uint8_t>((i * (256 - w) + ToByte(moved) * w) >> 8);
+    lut[i] = static_cast<uint8_t>((i * (256 - w) + Byte(moved) * w) >> 8);
   }
 }
 

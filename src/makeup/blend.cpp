@@ -10,6 +10,7 @@
 #include "kit/mask.h"
 #include "kit/strips.h"
 #include "makeup/blend_modes.h"
+#include "platform/saturate.h"
 
 namespace {
 
@@ -50,7 +51,6 @@ struct Strip {
   uint8_t mask[kStripPixels];
 };
 
-int32_t Clamp(int32_t v) { return std::clamp(v, 0, 255); }
 int32_t Towards(int32_t from, int32_t to, int32_t level) { return (to * level + from * (256 - level)) >> 8; }
 int32_t Screened(int32_t p, int32_t c) { return 255 - (255 - p) * (255 - c) / 255; }
 
@@ -82,7 +82,7 @@ void LumaScreen(const Paint& paint, int32_t c, const Strip& strip, uint8_t* samp
   for (int64_t x = 0; x < strip.count; ++x) {
     const int32_t part = (c * strip.mask[x]) >> 8, p = samples[x];
     const int32_t lit = 256 - (((256 - p) * (256 - part)) >> 8);
-    samples[x] = static_cast<uint8_t>(Clamp(Towards(p, lit, paint.level * strip.luma[x] / 100)));
+    samples[x] = Byte(Towards(p, lit, paint.level * strip.luma[x] / 100));
   }
 }
 
@@ -97,7 +97,7 @@ void Tint(const Paint& paint, int32_t c, const Strip& strip, uint8_t* samples) {
   const int32_t mean = paint.mean(), base = paint.level * (255 - mean) / 765, slope = paint.level * (mean + 255);
   for (int64_t x = 0; x < strip.count; ++x) {
     const int32_t strength = base + (slope * strip.luma[x & ~int64_t{1}] >> 16), p = samples[x];
-    samples[x] = static_cast<uint8_t>(Clamp(p - ((strength * strip.mask[x] * (p - tints[p])) >> 16)));
+    samples[x] = Byte(p - ((strength * strip.mask[x] * (p - tints[p])) >> 16));
   }
 }
 
@@ -105,7 +105,7 @@ void Tint(const Paint& paint, int32_t c, const Strip& strip, uint8_t* samples) {
 void MultiplyColour(const Paint& paint, int32_t c, const Strip& strip, uint8_t* samples) {
   for (int64_t x = 0; x < strip.count; ++x) {
     const int32_t faded = ((256 - strip.mask[x]) * 255 + strip.mask[x] * c) >> 8;
-    samples[x] = static_cast<uint8_t>(Clamp(Towards(samples[x], samples[x] * faded / 255, paint.level)));
+    samples[x] = Byte(Towards(samples[x], samples[x] * faded / 255, paint.level));
   }
 }
 
@@ -123,7 +123,7 @@ void TintColour(const Paint& paint, int32_t c, const Strip& strip, uint8_t* samp
   for (int64_t x = 0; x < strip.count; ++x) {
     const int32_t m = strip.mask[x], p = samples[x], strength = strip.luma[x] * slope / (255 * 255) + base;
     const int32_t tinted = ((m - 1) * tints[p] + (256 - m) * p) / 255;
-    samples[x] = static_cast<uint8_t>(Clamp((tinted * strength + p * (256 - strength)) / 256));
+    samples[x] = Byte((tinted * strength + p * (256 - strength)) / 256);
   }
 }
 
@@ -186,7 +186,7 @@ void Multiply(const Paint& paint, const Product& by, Strip* strip) {
   const auto mix = [level](int64_t old_value, int64_t product, int64_t m) {
     return ((256 - level) * 256 * old_value + level * (m * product + (256 - m) * old_value)) >> 16;
   };
-  const auto store = [](int64_t v) { return static_cast<uint8_t>(std::clamp<int64_t>(v, 0, 255)); };
+  const auto store = [](int64_t v) { return Byte(v); };
   for (int64_t x = 0; x < strip->count; x += 2) {
     const int64_t m[2] = {strip->mask[x], strip->mask[x + 1]};
     if (m[0] < 2 && m[1] < 2) continue;
@@ -220,7 +220,7 @@ void Blend(const Plain& plain, Strip* strip) {
     };
     if ((plain.flags & MK_BLEND_FLAG_SHIFT) != 0) {
       const int64_t moved = w * (plain.yuv[0] - plain.mean) + 256 * luma;
-      luma = static_cast<uint8_t>(std::clamp<int64_t>((moved + (moved >= 0 ? 128 : -129)) / 256, 0, 255));
+      luma = Byte((moved + (moved >= 0 ? 128 : -129)) / 256);
     } else {
       luma = mix(luma, plain.yuv[0]);
     }

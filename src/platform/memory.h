@@ -4,6 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <new>
 #include <type_traits>
 #include <utility>
 
@@ -71,6 +73,29 @@ class MemBlock {
   T* data_ = nullptr;
   int64_t count_ = 0;
 };
+
+// Ends an object that Make made, and gives its memory back. Null does nothing.
+template <typename T>
+void Unmake(TMemHandle manager, T* object) {
+  if (object == nullptr) return;
+  object->~T();
+  TMemFree(manager, object);
+}
+
+template <typename T>
+struct Unmaker {
+  TMemHandle manager = nullptr;
+  void operator()(T* object) const { Unmake(manager, object); }
+};
+template <typename T>
+using Made = std::unique_ptr<T, Unmaker<T>>;
+
+// An object in a manager's memory, null when there is no room.
+template <typename T, typename... Arguments>
+Made<T> Make(TMemHandle manager, Arguments&&... arguments) {
+  void* room = TMemAlloc(manager, sizeof(T));
+  return Made<T>(room != nullptr ? new (room) T(std::forward<Arguments>(arguments)...) : nullptr, {manager});
+}
 
 namespace platform {
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <type_traits>
 
@@ -22,4 +23,11 @@ inline Integer SaturatingTruncate(Float value) {
 template <typename Integer, typename Float>
 inline Integer SaturatingRound(Float value) {
   return SaturatingTruncate<Integer>(std::round(value));
+}
+
+// The nearest byte to a whole number.
+template <typename Integer>
+constexpr uint8_t Byte(Integer value) {
+  static_assert(std::is_integral_v<Integer> && std::is_signed_v<Integer>);
+  return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value);
 }

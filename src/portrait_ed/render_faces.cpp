@@ -30,7 +30,7 @@ constexpr std::array<float, kLandmarks> reshapeBlendWeights = [] {
   return weights;
 }();
 
-float LevelOf(const ParamMap& params, std::string_view name) {
+float StrengthOf(const ParamMap& params, std::string_view name) {
   const auto found = params.find(name);
   return found != params.end() ? found->second : 0;
 }
@@ -69,7 +69,7 @@ void CopyLandmarks(const tv::Mat& from, int first, int end, tv::Mat& to) {
 
 // Where the automatic models want the landmarks; an empty matrix when none is asked for.
 tv::Mat AutomaticTarget(FaceState& face, PortraitEditor& editor, const ParamMap& params) {
-  const auto level = [&](Factor factor) { return LevelOf(params, editor.shapeNames[factor]); };
+  const auto level = [&](Factor factor) { return StrengthOf(params, editor.shapeNames[factor]); };
   const tv::Mat landmarks = ColumnOf(face.landmarks);
   if (const float strength = level(kAutoFaceReshape); strength > 0) {
     tv::Mat way = matSubtract(editor.autoModels.autoFaceReshape(landmarks, face.pose, editor.preview, face.autoReshape),
@@ -121,7 +121,7 @@ tv::Mat LightOf(const PredefinedDeformer& deformer, const PortraitEditor& editor
   uint32_t strengths[256] = {};  // by region: 0 for none, then the features
   bool lit = false;
   for (int k = 0; k < kFactorCount; ++k) {
-    const float level = LevelOf(params, editor.lightNames[k]);
+    const float level = StrengthOf(params, editor.lightNames[k]);
     lit |= std::abs(level) > std::numeric_limits<float>::epsilon();
     strengths[k + 1] = static_cast<uint32_t>(SaturatingRound<int32_t>(static_cast<double>(level) * 256));
   }

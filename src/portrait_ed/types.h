@@ -5,11 +5,11 @@
 #include <map>
 #include <string>
 
+#include "kit/geometry.h"
+
 namespace portrait_ed {
 
-struct Point2f {
-  float x, y;
-};
+using Point2f = kit::FloatPoint;
 
 // Strengths by key, 1 for a level of 100.
 using ParamMap = std::map<std::string, float, std::less<>>;

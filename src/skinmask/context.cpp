@@ -1,7 +1,6 @@
 #include "skinmask/context.h"
 
 #include <algorithm>
-#include <new>
 
 const VersionInfo* SkinMask_GetVersion() {
   static constexpr VersionInfo version = {
@@ -10,9 +9,8 @@ const VersionInfo* SkinMask_GetVersion() {
 }
 
 Result SkinMask_Create(TMemHandle memory, SkinMaskContext** out) {
-  void* block = TMemAlloc(memory, sizeof(SkinMaskContext));
-  if (block == nullptr) return kErrorNoMemory;
-  auto* context = new (block) SkinMaskContext;
+  SkinMaskContext* context = Make<SkinMaskContext>(memory).release();
+  if (context == nullptr) return kErrorNoMemory;
   context->memory = memory;
   const Result result = BK_ThreadsInit(memory, &context->pool);
   if (result != kOk) {
@@ -26,9 +24,7 @@ Result SkinMask_Create(TMemHandle memory, SkinMaskContext** out) {
 void SkinMask_Destroy(SkinMaskContext* context) {
   if (context == nullptr) return;
   if (context->pool != nullptr) BK_ThreadsUninit(context->pool);
-  const TMemHandle memory = context->memory;
-  context->~SkinMaskContext();
-  TMemFree(memory, context);
+  Unmake(context->memory, context);
 }
 
 namespace skinmask {

@@ -86,7 +86,7 @@ Result AddNeck(TMemHandle memory, const FacePicture& picture, const SkinMaskAnch
     for (int64_t x = 0; x + 1 < mask->width; x += 2) {
       if (to[x] == 255 || allowed[x] == 0 || !cone.Has(x, y)) continue;
       const float like = likeness(0, row_y[x]) * likeness(1, row_u[x]) * likeness(2, row_v[x]);
-      to[x] = to[x + 1] = static_cast<uint8_t>(std::clamp(SaturatingTruncate<int32_t>(like * 255), 0, 255));
+      to[x] = to[x + 1] = Byte(SaturatingTruncate<int32_t>(like * 255));
     }
   }
   return kOk;

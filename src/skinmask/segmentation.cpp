@@ -1,7 +1,6 @@
 // Skin by the segmentation network: the whole picture at 512 x 512, upright by its first face.
 #include <algorithm>
 #include <iterator>
-#include <new>
 
 #include "data/embedded.h"
 #include "imgconv/formats.h"
@@ -69,10 +68,8 @@ Result SkinMask_SegRun(SkinSegHandle* handle, const ImageDesc& source, const Ima
 }  // namespace
 
 Result SkinMask_SegCreate(TMemHandle memory, SkinSegHandle** out) {
-  void* block = TMemAlloc(memory, sizeof(SkinSegHandle));
-  *out = block != nullptr ? new (block) SkinSegHandle : nullptr;
-  if (block == nullptr) return kErrorNoMemory;
-  SkinSegHandle* handle = *out;
+  SkinSegHandle* handle = *out = Make<SkinSegHandle>(memory).release();
+  if (handle == nullptr) return kErrorNoMemory;
   handle->memory = memory;
   const EmbeddedBytes description = EmbeddedFile("networks/skin_seg.proto");
   const EmbeddedBytes weights = EmbeddedFile("networks/skin_seg.param");
@@ -98,7 +95,5 @@ Result SkinMask_SegProcess(SkinSegHandle* handle, const ImageDesc* image, const 
 void SkinMask_SegRelease(SkinSegHandle* handle) {
   if (handle == nullptr) return;
   if (handle->cpus != nullptr) TaskPool_DestroyWorkContext(nullptr, handle->cpus);
-  const TMemHandle memory = handle->memory;
-  handle->~SkinSegHandle();
-  TMemFree(memory, handle);
+  Unmake(handle->memory, handle);
 }

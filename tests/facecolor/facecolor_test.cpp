@@ -328,7 +328,7 @@ TEST(SkinRefinement, FollowsItsRules) {
     OwnedPlane face(nullptr, width, height), skin(nullptr, width, height);
     PlainHistogram inside, outside;
     std::vector<int> expected;
-    const auto colour_at = [&](int x, int y, int(&out)[3]) {
+    const auto colour_at = [&, scale = scale](int x, int y, int(&out)[3]) {
       uint32_t rgb;
       BK_YuvToRgb(BK_GetPixel(image.get(), x * scale, y * scale), &rgb);
       out[0] = static_cast<int>(rgb & 255), out[1] = static_cast<int>(rgb >> 8 & 255),

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int32_t kBad = 2, kNoMemory = 4, kBadNetwork = 5;
-
 // Age groups of the network.
 struct AgeGroup {
   float centre, lowest, highest, spread;
@@ -83,50 +81,51 @@ FaceAttrContext::~FaceAttrContext() {
   FAN_FreeImage(memory, &crop);
 }
 
-int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
-  if (estimator == nullptr || *estimator != nullptr) return kBad;
+Result FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator) {
+  if (estimator == nullptr || *estimator != nullptr) return kFaceInvalidArgument;
   if (!EmbeddedFile("networks/face_attr.proto")) return kErrorNotThere;
-  face::Made<FaceAttrContext> made = face::Make<FaceAttrContext>(memory);
-  if (made == nullptr) return kNoMemory;
+  Made<FaceAttrContext> made = Make<FaceAttrContext>(memory);
+  if (made == nullptr) return kFaceNoMemory;
   made->memory = memory;
   const face::NetStream tokens = Stream("networks/face_attr.proto"), weights = Stream("networks/face_attr.param");
   if (tokens.count == 0) return kErrorNotThere;
-  if (const int32_t code = FAN_Load(memory, tokens, weights, &made->net); code != 0) return code;
-  if (!Fits(made->net)) return kBadNetwork;
+  TRY(FAN_Load(memory, tokens, weights, &made->net));
+  if (!Fits(made->net)) return kFaceBadNetwork;
   constexpr face::FaceCut kCut;
   made->crop = FAN_CreateImage(memory, kCut.height, kCut.width, 3, face::kSampleBytes);
-  if (made->crop == nullptr) return kNoMemory;
+  if (made->crop == nullptr) return kFaceNoMemory;
   *estimator = made.release();
-  return 0;
+  return kOk;
 }
 
 int32_t FaceAttr_Uninit(TMemHandle memory, FaceAttrContext** estimator) {
-  if (estimator == nullptr || *estimator == nullptr) return kBad;
-  face::Destroy<FaceAttrContext>{memory}(*estimator);
+  if (estimator == nullptr || *estimator == nullptr) return kFaceInvalidArgument;
+  Unmake(memory, *estimator);
   *estimator = nullptr;
-  return 0;
+  return kOk;
 }
 
-int32_t face::CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
-                        const int32_t* const eyes[4], const FaceAttr_Result* result) {
-  if (context == nullptr || picture == nullptr || faces == nullptr || result == nullptr) return kBad;
-  if (std::any_of(eyes, eyes + 4, [](const int32_t* values) { return values == nullptr; })) return kBad;
+Result face::CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
+                       const int32_t* const eyes[4], const FaceAttr_Result* result) {
+  if (context == nullptr || picture == nullptr || faces == nullptr || result == nullptr) return kFaceInvalidArgument;
+  if (std::any_of(eyes, eyes + 4, [](const int32_t* values) { return values == nullptr; })) return kFaceInvalidArgument;
   constexpr uint32_t kFormats[] = {BELVISTA_BGR888, BELVISTA_YUYV, BELVISTA_I420,
                                    BELVISTA_YV12,   BELVISTA_NV12, BELVISTA_NV21};
   const bool known = std::find(std::begin(kFormats), std::end(kFormats), picture->format) != std::end(kFormats);
   const pixels::View view = face::LookAt(*picture);
-  if (!known || view.layout == nullptr) return kBad;
+  if (!known || view.layout == nullptr) return kFaceInvalidArgument;
   for (int p = 0; p < view.layout->planes; ++p)
-    if (picture->pitch[p] < 1) return kBad;
-  if (faces->code == nullptr || faces->box == nullptr || faces->count < 0 || faces->count > kFaceAttrMost) return kBad;
-  return 0;
+    if (picture->pitch[p] < 1) return kFaceInvalidArgument;
+  if (faces->code == nullptr || faces->box == nullptr || faces->count < 0 || faces->count > kFaceAttrMost)
+    return kFaceInvalidArgument;
+  return kOk;
 }
 
-int32_t FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const ImageDesc* picture,
-                               const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay, const int32_t* bx,
-                               const int32_t* by, FaceAttr_Result* result) {
+Result FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const ImageDesc* picture,
+                              const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay, const int32_t* bx,
+                              const int32_t* by, FaceAttr_Result* result) {
   const int32_t* const eyes[4] = {ax, ay, bx, by};
-  if (const int32_t code = face::CheckCall(context, picture, faces, eyes, result); code != 0) return code;
+  TRY(face::CheckCall(context, picture, faces, eyes, result));
   context->video.Wait();  // its thread uses the same network
   const pixels::View view = face::LookAt(*picture);
   for (int32_t i = 0; i < faces->count; ++i) {
@@ -138,5 +137,5 @@ int32_t FaceAttr_EstimateFaces(TMemHandle, FaceAttrContext* context, const Image
     context->gender[i] = estimate.gender;
   }
   *result = {context->age, context->gender, faces->count};
-  return 0;
+  return kOk;
 }

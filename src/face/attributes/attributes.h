@@ -4,12 +4,13 @@
 //   FaceAttr_EstimateFaces(memory, estimator, &picture, &faces, ax, ay, bx, by, &result);
 //   FaceAttr_Uninit(memory, &estimator);
 //
-// Results: 0; 2 bad argument; 4 no memory; 5 the network is not a valid one. One caller thread at a time.
+// The results stand in face/codes.h. One caller thread at a time.
 #pragma once
 
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "face/codes.h"
 #include "platform/memory.h"
 
 struct FaceAttrContext;
@@ -27,16 +28,16 @@ struct FaceAttr_Result {
   int32_t count;
 };
 
-int32_t FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator);  // *estimator must be null
+Result FaceAttr_Init(TMemHandle memory, FaceAttrContext** estimator);  // *estimator must be null
 int32_t FaceAttr_Uninit(TMemHandle memory, FaceAttrContext** estimator);
 
 // The four arrays hold x and y of one eye and of the other, in pixels, an entry a face. Pictures as 0x201, 0x501,
 // 0x601, 0x605, 0x801 or 0x802.
-int32_t FaceAttr_EstimateFaces(TMemHandle memory, FaceAttrContext* estimator, const ImageDesc* picture,
-                               const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay, const int32_t* bx,
-                               const int32_t* by, FaceAttr_Result* result);
+Result FaceAttr_EstimateFaces(TMemHandle memory, FaceAttrContext* estimator, const ImageDesc* picture,
+                              const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay, const int32_t* bx,
+                              const int32_t* by, FaceAttr_Result* result);
 
 // The same for the frames of a video: never waits for the network, answers with what a thread has found out so far.
-int32_t FaceAttr_EstimateWithLandmarks(TMemHandle memory, FaceAttrContext* estimator, const ImageDesc* picture,
-                                       const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay,
-                                       const int32_t* bx, const int32_t* by, FaceAttr_Result* result);
+Result FaceAttr_EstimateWithLandmarks(TMemHandle memory, FaceAttrContext* estimator, const ImageDesc* picture,
+                                      const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay,
+                                      const int32_t* bx, const int32_t* by, FaceAttr_Result* result);

@@ -38,7 +38,7 @@ face::Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::Vie
 namespace face {
 
 // 0, or 2 for arguments that no call takes.
-int32_t CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
-                  const int32_t* const eyes[4], const FaceAttr_Result* result);
+Result CheckCall(const FaceAttrContext* context, const ImageDesc* picture, const FaceAttr_FaceInput* faces,
+                 const int32_t* const eyes[4], const FaceAttr_Result* result);
 
 }  // namespace face

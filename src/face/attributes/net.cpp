@@ -18,7 +18,6 @@ struct FaceAttrNet {
 
 namespace {
 
-constexpr int32_t kBad = 5, kNoMemory = 4;
 constexpr int64_t kMostValues = 1 << 24;  // of one blob, and of a layer's weights or scratch
 constexpr float kBottom = 10000, kTop = 20000;
 
@@ -56,14 +55,14 @@ int32_t ReadReferences(Tokens* tokens, float from, float to, int32_t blobs, int3
   return count;
 }
 
-int32_t ReadLayer(FaceAttrNet* net, Tokens* tokens, FAN_Layer* layer, int32_t* references) {
+Result ReadLayer(FaceAttrNet* net, Tokens* tokens, FAN_Layer* layer, int32_t* references) {
   float kind;
-  if (!tokens->Take(&kind) || !IsCount(kind, 16)) return kBad;
+  if (!tokens->Take(&kind) || !IsCount(kind, 16)) return kFaceBadNetwork;
   layer->kind = face::LayerRowOf(static_cast<int32_t>(kind));
-  if (layer->kind == nullptr) return kBad;
+  if (layer->kind == nullptr) return kFaceBadNetwork;
   int32_t fields = layer->kind->fields;
   for (int32_t i = 0; i < fields; ++i) {
-    if (!tokens->Take(&layer->field[i]) || !std::isfinite(layer->field[i])) return kBad;
+    if (!tokens->Take(&layer->field[i]) || !std::isfinite(layer->field[i])) return kFaceBadNetwork;
     // Pooling over the whole input has no window.
     if (layer->kind->kind == face::LayerKind::kPooling && i == 1 && layer->field[1] != 0) fields = 2;
   }
@@ -71,35 +70,36 @@ int32_t ReadLayer(FaceAttrNet* net, Tokens* tokens, FAN_Layer* layer, int32_t* r
   layer->references = references;
   layer->blobs = net->blobs.get();
   layer->bottom_count = ReadReferences(tokens, kBottom, kTop, blobs, references);
-  if (layer->bottom_count < 0) return kBad;
+  if (layer->bottom_count < 0) return kFaceBadNetwork;
   layer->top_count = ReadReferences(tokens, kTop, INFINITY, blobs, references + layer->bottom_count);
-  if (layer->top_count < 1) return kBad;
+  if (layer->top_count < 1) return kFaceBadNetwork;
   const bool is_input = layer->kind->kind == face::LayerKind::kInput;
-  return is_input == (layer->bottom_count == 0) ? 0 : kBad;
+  return is_input == (layer->bottom_count == 0) ? kOk : kFaceBadNetwork;
 }
 
 // Works out a layer's sizes and writes them to its tops.
-int32_t ShapeLayer(FaceAttrNet* net, FAN_Layer* layer) {
+Result ShapeLayer(FaceAttrNet* net, FAN_Layer* layer) {
   for (int32_t i = 0; i < layer->bottom_count; ++i) {
     layer->in = layer->bottom(i).shape;
-    if (layer->in.size() == 0) return kBad;  // nothing has written it yet
+    if (layer->in.size() == 0) return kFaceBadNetwork;  // nothing has written it yet
   }
-  if (!layer->kind->shape(layer)) return kBad;
+  if (!layer->kind->shape(layer)) return kFaceBadNetwork;
   const face::LayerShape& out = layer->out;
-  if (out.c < 1 || out.h < 1 || out.w < 1 || static_cast<double>(out.c) * out.h * out.w > kMostValues) return kBad;
-  if (layer->weight_count > kMostValues || layer->scratch > kMostValues) return kBad;
+  if (out.c < 1 || out.h < 1 || out.w < 1 || static_cast<double>(out.c) * out.h * out.w > kMostValues)
+    return kFaceBadNetwork;
+  if (layer->weight_count > kMostValues || layer->scratch > kMostValues) return kFaceBadNetwork;
   const int32_t *bottoms = layer->references, *tops = bottoms + layer->bottom_count;
   for (int32_t t = 0; t < layer->top_count; ++t) {
-    if (std::find(bottoms, tops, tops[t]) != tops && !layer->kind->in_place) return kBad;
+    if (std::find(bottoms, tops, tops[t]) != tops && !layer->kind->in_place) return kFaceBadNetwork;
     face::LayerShape& shape = net->blobs[tops[t]].shape;
-    if (shape.size() != 0 && shape != out) return kBad;
+    if (shape.size() != 0 && shape != out) return kFaceBadNetwork;
     shape = out;
   }
-  return 0;
+  return kOk;
 }
 
 // Gives every blob its place, and every layer its weights and scratch.
-int32_t Bind(TMemHandle memory, FaceAttrNet* net, face::NetStream weights) {
+Result Bind(TMemHandle memory, FaceAttrNet* net, face::NetStream weights) {
   int64_t values = 0, scratch = 0;
   for (const FAN_Blob& blob : net->blobs) values += blob.shape.size();
   for (const FAN_Layer& layer : net->layers) scratch = std::max(scratch, layer.scratch);
@@ -107,7 +107,7 @@ int32_t Bind(TMemHandle memory, FaceAttrNet* net, face::NetStream weights) {
   net->scratch = MemBlock<float>::Zeroed(memory, scratch + kFanSlack);
   net->weights = MemBlock<float>::Zeroed(memory, weights.count + kFanSlack);
   net->input = MemBlock<float>::Zeroed(memory, net->layers[0].out.size());
-  if (!net->values || !net->scratch || !net->weights || !net->input) return kNoMemory;
+  if (!net->values || !net->scratch || !net->weights || !net->input) return kFaceNoMemory;
 
   float *next = net->values.get(), *own = net->weights.get();
   for (FAN_Blob& blob : net->blobs) {
@@ -123,32 +123,31 @@ int32_t Bind(TMemHandle memory, FaceAttrNet* net, face::NetStream weights) {
     from += layer.weight_count;
     own += layer.weight_count;
   }
-  return 0;
+  return kOk;
 }
 
-int32_t Load(TMemHandle memory, face::NetStream stream, face::NetStream weights, FaceAttrNet* net) {
+Result Load(TMemHandle memory, face::NetStream stream, face::NetStream weights, FaceAttrNet* net) {
   Tokens tokens(stream);
   float layers, blobs;
   const auto most = static_cast<float>(std::min<int64_t>(stream.count, 10000));  // every one takes a word at least
-  if (!tokens.Take(&layers) || !tokens.Take(&blobs)) return kBad;
-  if (!IsCount(layers, most) || !IsCount(blobs, most) || layers < 1 || blobs < 1) return kBad;
+  if (!tokens.Take(&layers) || !tokens.Take(&blobs)) return kFaceBadNetwork;
+  if (!IsCount(layers, most) || !IsCount(blobs, most) || layers < 1 || blobs < 1) return kFaceBadNetwork;
   net->layers = MemBlock<FAN_Layer>::Zeroed(memory, static_cast<int64_t>(layers));
   net->blobs = MemBlock<FAN_Blob>::Zeroed(memory, static_cast<int64_t>(blobs));
   net->references = MemBlock<int32_t>(memory, stream.count);
-  if (!net->layers || !net->blobs || !net->references) return kNoMemory;
+  if (!net->layers || !net->blobs || !net->references) return kFaceNoMemory;
 
   int64_t needed = 0;
   int32_t* reference = net->references.get();
   for (FAN_Layer& layer : net->layers) {
-    int32_t code = ReadLayer(net, &tokens, &layer, reference);
-    if (code == 0) code = ShapeLayer(net, &layer);
-    if (code != 0) return code;
-    if ((&layer == net->layers.get()) != (layer.kind->kind == face::LayerKind::kInput)) return kBad;
+    TRY(ReadLayer(net, &tokens, &layer, reference));
+    TRY(ShapeLayer(net, &layer));
+    if ((&layer == net->layers.get()) != (layer.kind->kind == face::LayerKind::kInput)) return kFaceBadNetwork;
     reference += layer.bottom_count + layer.top_count;
     needed += layer.weight_count;
   }
   float end;
-  if (!tokens.Take(&end) || end != -1 || tokens.left() != 0 || needed != weights.count) return kBad;
+  if (!tokens.Take(&end) || end != -1 || tokens.left() != 0 || needed != weights.count) return kFaceBadNetwork;
   return Bind(memory, net, weights);
 }
 
@@ -160,17 +159,17 @@ const FAN_Layer* Find(const FaceAttrNet* net, face::LayerKind kind, int32_t numb
 
 }  // namespace
 
-int32_t FAN_Load(TMemHandle memory, face::NetStream tokens, face::NetStream weights, FaceAttrNet** net) {
+Result FAN_Load(TMemHandle memory, face::NetStream tokens, face::NetStream weights, FaceAttrNet** net) {
   *net = nullptr;
-  face::Made<FaceAttrNet> made = face::Make<FaceAttrNet>(memory);
-  if (made == nullptr) return kNoMemory;
-  if (const int32_t code = Load(memory, tokens, weights, made.get()); code != 0) return code;
+  Made<FaceAttrNet> made = Make<FaceAttrNet>(memory);
+  if (made == nullptr) return kFaceNoMemory;
+  TRY(Load(memory, tokens, weights, made.get()));
   *net = made.release();
-  return 0;
+  return kOk;
 }
 
 void FAN_Free(TMemHandle memory, FaceAttrNet* net) {
-  if (net != nullptr) face::Destroy<FaceAttrNet>{memory}(net);
+  if (net != nullptr) Unmake(memory, net);
 }
 
 FAN_Image* FAN_CreateImage(TMemHandle memory, int32_t rows, int32_t columns, int32_t channels, face::SampleKind kind) {

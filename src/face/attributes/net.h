@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "face/codes.h"
 #include "platform/memory.h"
 
 struct FaceAttrNet;
@@ -18,7 +19,7 @@ struct NetStream {
 }  // namespace face
 
 // 0; 4 no memory; 5 the description contradicts itself, or doesn't use the weights up exactly.
-int32_t FAN_Load(TMemHandle memory, face::NetStream tokens, face::NetStream weights, FaceAttrNet** net);
+Result FAN_Load(TMemHandle memory, face::NetStream tokens, face::NetStream weights, FaceAttrNet** net);
 void FAN_Free(TMemHandle memory, FaceAttrNet* net);
 
 namespace face {

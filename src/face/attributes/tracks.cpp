@@ -48,11 +48,11 @@ void* Routine(void* context) {
   return nullptr;
 }
 
-// Copies frame and faces, so that the caller may go on. 0, 2 or 4.
-int32_t HandOver(FaceAttrContext* context, const ImageDesc& picture, const FaceAttr_FaceInput& faces,
-                 const int32_t* const eyes[4]) {
+// Copies frame and faces, so that the caller may go on.
+Result HandOver(FaceAttrContext* context, const ImageDesc& picture, const FaceAttr_FaceInput& faces,
+                const int32_t* const eyes[4]) {
   face::AgeVideo& video = context->video;
-  if (!imgconv::IsComplete(picture)) return 2;
+  if (!imgconv::IsComplete(picture)) return kFaceInvalidArgument;
   ImageDesc& frame = video.frame;
   if (frame.format != picture.format || frame.width != picture.width || frame.height != picture.height) {
     frame = {picture.format, picture.width, picture.height, 0, {}, {}};
@@ -67,7 +67,7 @@ int32_t HandOver(FaceAttrContext* context, const ImageDesc& picture, const FaceA
     video.pixels = MemBlock<uint8_t>(context->memory, bytes);
     if (!video.pixels) {
       frame = {};
-      return 4;
+      return kFaceNoMemory;
     }
     for (int p = 0; p < imgconv::PlaneCount(picture.format); ++p) frame.plane[p] = video.pixels.get() + start[p];
   }
@@ -78,7 +78,7 @@ int32_t HandOver(FaceAttrContext* context, const ImageDesc& picture, const FaceA
     video.code[i] = faces.code[i];
     for (int k = 0; k < 4; ++k) video.eyes[k][i] = eyes[k][i];
   }
-  return 0;
+  return kOk;
 }
 
 // Joins a job that has ended and takes over what it found.
@@ -138,11 +138,11 @@ void face::AddSample(FaceAttr_Track* track, int32_t age, int32_t gender) {
   track->phase = 0;
 }
 
-int32_t FaceAttr_EstimateWithLandmarks(TMemHandle, FaceAttrContext* context, const ImageDesc* picture,
-                                       const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay,
-                                       const int32_t* bx, const int32_t* by, FaceAttr_Result* result) {
+Result FaceAttr_EstimateWithLandmarks(TMemHandle, FaceAttrContext* context, const ImageDesc* picture,
+                                      const FaceAttr_FaceInput* faces, const int32_t* ax, const int32_t* ay,
+                                      const int32_t* bx, const int32_t* by, FaceAttr_Result* result) {
   const int32_t* const eyes[4] = {ax, ay, bx, by};
-  if (const int32_t code = face::CheckCall(context, picture, faces, eyes, result); code != 0) return code;
+  TRY(face::CheckCall(context, picture, faces, eyes, result));
   face::AgeVideo& video = context->video;
   std::fill_n(context->age, faces->count, 0);
   std::fill_n(context->gender, faces->count, -1);
@@ -154,16 +154,15 @@ int32_t FaceAttr_EstimateWithLandmarks(TMemHandle, FaceAttrContext* context, con
   video.faces_before = faces->count;
   Collect(&video);
 
-  int32_t code = 0;
+  Result started = kOk;
   if (video.state == face::AgeVideo::kIdle && faces->count > 0) {
-    code = HandOver(context, *picture, *faces, eyes);
-    if (code != 0) return code;
+    TRY(HandOver(context, *picture, *faces, eyes));
     video.state = face::AgeVideo::kRunning;
     video.discard = false;
     video.thread = TaskPool_StartThread(Routine, context);
     if (video.thread == 0) {
       video.state = face::AgeVideo::kIdle;
-      code = 4;
+      started = kFaceNoMemory;
     }
   }
   for (int32_t i = 0; i < faces->count; ++i) {
@@ -172,5 +171,5 @@ int32_t FaceAttr_EstimateWithLandmarks(TMemHandle, FaceAttrContext* context, con
     context->age[i] = SaturatingRound<int32_t>(video.published.track[match].age);
     context->gender[i] = SaturatingRound<int32_t>(video.published.track[match].gender);
   }
-  return code;
+  return started;
 }

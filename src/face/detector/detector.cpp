@@ -60,12 +60,12 @@ struct FaceDetector {
   MemBlock<float> scores;
 
   Network& net(Net which) { return nets[static_cast<int>(which)]; }
-  int32_t Need(TMemHandle memory, Net which) { return net(which) ? 0 : net(which).Create(memory, which); }
+  Result Need(TMemHandle memory, Net which) { return net(which) ? Result(kOk) : net(which).Create(memory, which); }
 };
 
 namespace {
 
-int32_t Fill(FaceDetector* detector, const ImageDesc& picture, Net net, const Square& square, int32_t transform) {
+Result Fill(FaceDetector* detector, const ImageDesc& picture, Net net, const Square& square, int32_t transform) {
   const auto w = static_cast<float>(picture.width), h = static_cast<float>(picture.height);
   const face::NetRow& row = face::RowOf(net);
   return FD_ConvertInput(picture, detector->tensor.get(), row.side, row.side, transform, row.channels == 1 ? 2 : 0,
@@ -145,7 +145,7 @@ void Refine(FaceDetector* detector, const ImageDesc& picture, FD_Candidate* cand
 
 bool Verify(FaceDetector* detector, const ImageDesc& picture, const FD_Candidate& candidate) {
   Network& net = detector->net(Net::kVerify);
-  if (Fill(detector, picture, Net::kVerify, SquareAround(candidate.box), candidate.way - 1) != 0) return true;
+  if (Fill(detector, picture, Net::kVerify, SquareAround(candidate.box), candidate.way - 1) != kOk) return true;
   if (!net.Run(detector->tensor.get())) return true;
   const float* p = net.output(0);  // no face, face
   return p[1] > std::max(p[0], 0.0f);
@@ -176,13 +176,13 @@ void WriteResult(FaceDetector* detector, uint32_t code) {
   }
 }
 
-int32_t FD_InitNets(TMemHandle memory, FaceDetector* detector) {
+Result FD_InitNets(TMemHandle memory, FaceDetector* detector) {
   const int64_t n = detector->max_faces;
   detector->tensor = MemBlock<float>(memory, kTensor);
   detector->candidates = MemBlock<FD_Candidate>::Zeroed(memory, 2 * n);
   detector->whole_numbers = MemBlock<int32_t>::Zeroed(memory, 16 * n);
   detector->scores = MemBlock<float>::Zeroed(memory, n);
-  if (!detector->tensor || !detector->candidates || !detector->whole_numbers || !detector->scores) return 4;
+  if (!detector->tensor || !detector->candidates || !detector->whole_numbers || !detector->scores) return kFaceNoMemory;
   int32_t* numbers = detector->whole_numbers.get();
   detector->result = {0,
                       reinterpret_cast<int32_t(*)[4]>(numbers),
@@ -190,9 +190,8 @@ int32_t FD_InitNets(TMemHandle memory, FaceDetector* detector) {
                       detector->scores.get(),
                       numbers + 5 * n,
                       reinterpret_cast<int32_t(*)[10]>(numbers + 6 * n)};
-  for (const Net net : {Net::kBox3Upright, Net::kBox3Any, Net::kVerify})
-    if (const int32_t code = detector->Need(memory, net); code != 0) return code;
-  return 0;
+  for (const Net net : {Net::kBox3Upright, Net::kBox3Any, Net::kVerify}) TRY(detector->Need(memory, net));
+  return kOk;
 }
 
 // One pass with a network of the right level: search, merge, look closer, report.
@@ -214,56 +213,56 @@ void FD_RunPass(FaceDetector* detector, int which, uint32_t code, const ImageDes
 
 }  // namespace
 
-int32_t FD_Create(TMemHandle memory, FaceDetector** detector, int64_t, int32_t level, int32_t max_faces) {
-  if (level < 1 || level > 7 || detector == nullptr || max_faces < 1) return 2;
+Result FD_Create(TMemHandle memory, FaceDetector** detector, int64_t, int32_t level, int32_t max_faces) {
+  if (level < 1 || level > 7 || detector == nullptr || max_faces < 1) return kFaceInvalidArgument;
   *detector = nullptr;
-  face::Made<FaceDetector> made = face::Make<FaceDetector>(memory);
-  if (made == nullptr) return 4;
+  Made<FaceDetector> made = Make<FaceDetector>(memory);
+  if (made == nullptr) return kFaceNoMemory;
   made->level = level;
   made->max_faces = max_faces;
   for (float& threshold : made->threshold) threshold = 0.3f;
-  if (const int32_t code = FD_InitNets(memory, made.get()); code != 0) return code;
+  TRY(FD_InitNets(memory, made.get()));
   *detector = made.release();
-  return 0;
+  return kOk;
 }
 
 void FD_Destroy(TMemHandle memory, FaceDetector* detector) {
-  if (detector != nullptr) face::Destroy<FaceDetector>{memory}(detector);
+  if (detector != nullptr) Unmake(memory, detector);
 }
 
 int32_t FD_SetLevel(FaceDetector* detector, int32_t level) {
-  if (detector == nullptr || level < 1 || level > 7) return 2;
+  if (detector == nullptr || level < 1 || level > 7) return kFaceInvalidArgument;
   detector->level = level;
-  return 0;
+  return kOk;
 }
 
 int32_t FD_SetThreshold(FaceDetector* detector, int32_t level, float threshold) {
-  if (detector == nullptr || !(threshold >= 0)) return 2;
+  if (detector == nullptr || !(threshold >= 0)) return kFaceInvalidArgument;
   for (int i = 0; i < kBoxNetCount; ++i)
     if (kBoxNets[i].level == level) detector->threshold[i] = threshold;
-  return 0;
+  return kOk;
 }
 
-int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture,
-                  FD_Result** result, const FD_BoxList* boxes, const int32_t* reserved) {
-  if (picture == nullptr || detector == nullptr || result == nullptr) return 2;
-  if (picture->width < 48 || picture->height < 48 || code > 8) return 2;
-  if (face::LookAt(*picture).layout == nullptr) return 2;
-  if ((reserved != nullptr && *reserved > 100) || (boxes != nullptr && boxes->count > 100)) return 2;
+Result FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture, FD_Result** result,
+                 const FD_BoxList* boxes, const int32_t* reserved) {
+  if (picture == nullptr || detector == nullptr || result == nullptr) return kFaceInvalidArgument;
+  if (picture->width < 48 || picture->height < 48 || code > 8) return kFaceInvalidArgument;
+  if (face::LookAt(*picture).layout == nullptr) return kFaceInvalidArgument;
+  if ((reserved != nullptr && *reserved > 100) || (boxes != nullptr && boxes->count > 100)) return kFaceInvalidArgument;
 
   int which = -1;
   for (int i = 0; i < kBoxNetCount; ++i)
     if (kBoxNets[i].level == detector->level && kBoxNets[i].any_way_up == (code > 3)) which = i;
-  if (which < 0) return 2;
+  if (which < 0) return kFaceInvalidArgument;
   const FD_BoxNet& row = kBoxNets[which];
-  if (detector->Need(memory, row.net) != 0) return 4;
-  if (row.refine && detector->Need(memory, Net::kFivePoints) != 0) return 4;
+  if (detector->Need(memory, row.net) != kOk) return kFaceNoMemory;
+  if (row.refine && detector->Need(memory, Net::kFivePoints) != kOk) return kFaceNoMemory;
 
   const int32_t whole[4] = {0, 0, picture->width, picture->height};
   const FD_BoxList everywhere{1, &whole};
   FD_RunPass(detector, which, code, *picture, boxes != nullptr ? *boxes : everywhere);
   *result = &detector->result;
-  return 0;
+  return kOk;
 }
 
 const FD_Candidate* face::GetCandidates(const FaceDetector* detector, int32_t* count) {

@@ -4,12 +4,13 @@
 //   FD_Detect(memory, detector, 4, &picture, &found, nullptr, nullptr);   // found holds until the next pass
 //   FD_Destroy(memory, detector);
 //
-// Results: 0; 1 a network cannot be made; 2 bad argument; 4 no memory. One thread at a time.
+// The results stand in face/codes.h. One thread at a time.
 #pragma once
 
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "face/codes.h"
 #include "platform/memory.h"
 
 struct FaceDetector;
@@ -29,16 +30,16 @@ struct FD_BoxList {
   const int32_t (*box)[4];
 };
 
-// Levels 2, 3 and 5 have networks. The others are accepted, and every pass then answers 2.
-int32_t FD_Create(TMemHandle memory, FaceDetector** detector, int64_t reserved, int32_t level, int32_t max_faces);
+// Levels 2, 3 and 5 have networks. The others are accepted, and every pass then answers kFaceInvalidArgument.
+Result FD_Create(TMemHandle memory, FaceDetector** detector, int64_t reserved, int32_t level, int32_t max_faces);
 void FD_Destroy(TMemHandle memory, FaceDetector* detector);
 int32_t FD_SetLevel(FaceDetector* detector, int32_t level);
 int32_t FD_SetThreshold(FaceDetector* detector, int32_t level, float threshold);
 
 // `code` 0 to 3: every face stands upright, lies with the chin to the right, to the left, or is upside down. 4 to 7:
 // any way up, but only those that lie like the best one are reported. 8: any way up, all reported.
-int32_t FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture,
-                  FD_Result** result, const FD_BoxList* boxes, const int32_t* reserved);
+Result FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture, FD_Result** result,
+                 const FD_BoxList* boxes, const int32_t* reserved);
 
 // For tools: what the last pass looked at more closely, best first, also what it then refused.
 struct FD_Candidate {

@@ -54,9 +54,9 @@ int32_t Source(float start, float step, int32_t i, int32_t limit) {
 void ToColour(int32_t (*v)[kBlock], int32_t count) {
   for (int32_t i = 0; i < count; ++i) {
     const int32_t y = v[0][i], cb = v[1][i] - 128, cr = v[2][i] - 128;
-    v[0][i] = std::clamp(y + cb + ((198 * cb) >> 8), 0, 255);
-    v[1][i] = std::clamp(y - ((88 * cb) >> 8) - ((183 * cr) >> 8), 0, 255);
-    v[2][i] = std::clamp(y + cr + ((103 * cr) >> 8), 0, 255);
+    v[0][i] = Byte(y + cb + ((198 * cb) >> 8));
+    v[1][i] = Byte(y - ((88 * cb) >> 8) - ((183 * cr) >> 8));
+    v[2][i] = Byte(y + cr + ((103 * cr) >> 8));
   }
 }
 
@@ -105,20 +105,20 @@ void Stretch(float* plane, int32_t width, Range columns, Range rows, int32_t lea
 
 }  // namespace
 
-int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, int32_t height, int32_t transform,
-                        int32_t mode, float x0, float y0, float x1, float y1) {
-  if (mode < 0 || mode > 2) return 2;
+Result FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, int32_t height, int32_t transform,
+                       int32_t mode, float x0, float y0, float x1, float y1) {
+  if (mode < 0 || mode > 2) return kFaceInvalidArgument;
   const int64_t plane = static_cast<int64_t>(width) * height;
   const int32_t planes = mode == 2 ? 1 : 3;
   std::fill_n(tensor, plane * planes, 0.0f);
   const pixels::View view = face::LookAt(picture);
   const PixelKind kind = face::KindOf(view);
-  if (kind == PixelKind::kNone) return 3;
+  if (kind == PixelKind::kNone) return kFaceNoPixels;
   const auto part = view.Parts();
 
   const auto w = static_cast<float>(picture.width), h = static_cast<float>(picture.height);
   const float left = w * x0, top = h * y0, across = (x1 - x0) * w, down = (y1 - y0) * h;
-  if (!(across > 0 && down > 0)) return 0;
+  if (!(across > 0 && down > 0)) return kOk;
   const float step_x = across / static_cast<float>(width), step_y = down / static_cast<float>(height);
   const Range columns = InPicture(left, across, picture.width, width),
               rows = InPicture(top, down, picture.height, height);
@@ -146,5 +146,5 @@ int32_t FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, 
   // The rectangle as it lay before the transform.
   for (int32_t p = 0; p < planes && stretched && least <= most; ++p)
     Stretch(tensor + p * plane, width, columns, rows, least, most);
-  return 0;
+  return kOk;
 }

@@ -44,8 +44,8 @@ struct LT_Context {
   int32_t max_faces = 0;
   uint32_t mode = 1;
   FaceDetector* detector = nullptr;
-  face::Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
-  TaskPool* pool = nullptr;                          // made with the second context
+  Made<LT_WorkContext> contexts[kLtContexts];  // the first always; the others with the first group or video
+  TaskPool* pool = nullptr;                    // made with the second context
   LT_FaceResult results[kLtMaxFaces] = {};
   face::VideoState video;
 
@@ -60,7 +60,7 @@ int32_t NeedContexts(LT_Context* tracker, int32_t count);
 }  // namespace face
 
 // Runs the detector on the picture. `code` 0 to 8 as in FD_Detect.
-int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
+Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
 // Measures every face of a list into the tracker's results, several side by side. Of a video's frame only five.
 void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, face::RunKind kind);
 
@@ -69,6 +69,6 @@ namespace face {
 // Appends a measured face to the output.
 void WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);
 
-int32_t ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);
+Result ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out);
 
 }  // namespace face

@@ -9,8 +9,8 @@ using face::Net;
 
 namespace {
 
-face::Made<LT_WorkContext> LT_CreateWorkContext(TMemHandle memory, const LT_WorkContext* twin) {
-  face::Made<LT_WorkContext> made = face::Make<LT_WorkContext>(memory);
+Made<LT_WorkContext> LT_CreateWorkContext(TMemHandle memory, const LT_WorkContext* twin) {
+  Made<LT_WorkContext> made = Make<LT_WorkContext>(memory);
   if (made == nullptr) return made;
   made->data = face::LoadModelData();
   bool complete = static_cast<bool>(made->data);
@@ -18,7 +18,7 @@ face::Made<LT_WorkContext> LT_CreateWorkContext(TMemHandle memory, const LT_Work
     const Net net = static_cast<Net>(static_cast<int>(Net::kInitial) + i);
     const bool needed = net == Net::kInitial || net == Net::kMain;
     if (needed || face::Exists(net))
-      complete = made->nets[i].Create(memory, net, twin != nullptr ? &twin->nets[i] : nullptr) == 0;
+      complete = made->nets[i].Create(memory, net, twin != nullptr ? &twin->nets[i] : nullptr) == kOk;
   }
   if (!complete) made.reset();
   return made;
@@ -121,7 +121,7 @@ void RunJobs(TaskPool* pool, LT_RegressJob* jobs, int32_t count) {
 
 int32_t face::NeedContexts(LT_Context* tracker, int32_t count) {
   for (int32_t i = 0; i < count; ++i) {
-    face::Made<LT_WorkContext>& context = tracker->contexts[i];
+    Made<LT_WorkContext>& context = tracker->contexts[i];
     if (context == nullptr)
       context = LT_CreateWorkContext(tracker->memory, i > 0 ? tracker->contexts[0].get() : nullptr);
     if (context == nullptr) return i;

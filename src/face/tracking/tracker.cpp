@@ -41,10 +41,11 @@ void Clear(LT_FrameResult* out) {
     std::fill_n(values, kLtMaxFaces, 0.0f);
 }
 
-int32_t ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
+Result ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
   LT_FaceList faces;
-  if (const int32_t problem = LT_DetectFaces(tracker, picture, code, &faces); problem != 0)
-    __android_log_print(ANDROID_LOG_ERROR, kTag, "the face detector answers 0x%x", static_cast<unsigned>(problem));
+  if (const Result problem = LT_DetectFaces(tracker, picture, code, &faces); problem != kOk)
+    __android_log_print(ANDROID_LOG_ERROR, kTag, "the face detector answers 0x%x",
+                        static_cast<unsigned>(int64_t{problem}));
   tracker->video.status = kLtNoFace;
   if (faces.count == 0) return kLtNoFace;
   LT_RegressFaces(tracker, picture, faces, face::kStill);
@@ -68,17 +69,17 @@ LT_Context::~LT_Context() {
   TMemFree(memory, reserved);
 }
 
-int32_t LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* faces) {
+Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* faces) {
   faces->count = 0;
   FD_Result* found = nullptr;
-  const int32_t result = FD_Detect(tracker->memory, tracker->detector, code, &picture, &found, nullptr, nullptr);
-  if (result != 0) return kLtDetector + 16 * result;
+  const Result result = FD_Detect(tracker->memory, tracker->detector, code, &picture, &found, nullptr, nullptr);
+  if (result != kOk) return kLtDetector + 16 * result;
   faces->count = std::min(found->count, tracker->max_faces);
   for (int32_t i = 0; i < faces->count; ++i) {
     std::copy_n(found->box[i], 4, faces->box[i]);
     faces->code[i] = static_cast<uint32_t>(found->code[i]);
   }
-  return 0;
+  return kOk;
 }
 
 void face::WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out) {
@@ -104,43 +105,43 @@ void face::WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t tr
 
 const LT_Version* LT_GetVersion() { return &kVersion; }
 
-int32_t LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result, int32_t max_faces, void* reserved) {
-  if (tracker == nullptr || result == nullptr) return 4;
+Result LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result, int32_t max_faces, void* reserved) {
+  if (tracker == nullptr || result == nullptr) return kFaceNoMemory;
   *tracker = nullptr;
   *result = nullptr;
-  face::Made<LT_Context> made = face::Make<LT_Context>(memory);
-  if (made == nullptr) return 4;
+  Made<LT_Context> made = Make<LT_Context>(memory);
+  if (made == nullptr) return kFaceNoMemory;
   made->memory = memory;
   made->max_faces = std::min(max_faces, kLtMaxFaces);
   std::fill_n(made->video.track, kLtMaxFaces, -1);
-  if (const int32_t code = FD_Create(memory, &made->detector, 0, 5, made->max_faces); code != 0)
+  if (const Result code = FD_Create(memory, &made->detector, 0, 5, made->max_faces); code != kOk)
     return kLtDetector + 16 * code;
   FD_SetThreshold(made->detector, 3, 0.6f);
-  if (face::NeedContexts(made.get(), 1) != 1) return 4;
+  if (face::NeedContexts(made.get(), 1) != 1) return kFaceNoMemory;
   *result = MakeOutput(memory);
-  if (*result == nullptr) return 4;
+  if (*result == nullptr) return kFaceNoMemory;
   made->reserved = reserved;
   *tracker = made.release();
-  return 0;
+  return kOk;
 }
 
 int32_t LT_Uninit(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result) {
-  if (tracker != nullptr && *tracker != nullptr) face::Destroy<LT_Context>{memory}(*tracker);
+  if (tracker != nullptr && *tracker != nullptr) Unmake(memory, *tracker);
   if (result != nullptr) TMemFree(memory, *result);
   if (tracker != nullptr) *tracker = nullptr;
   if (result != nullptr) *result = nullptr;
-  return 0;
+  return kOk;
 }
 
 int32_t LT_SetMode(TMemHandle, LT_Context* tracker, uint32_t mode) {
-  if (tracker == nullptr) return 4;
-  if (mode > 2) return 2;
+  if (tracker == nullptr) return kFaceNoMemory;
+  if (mode > 2) return kFaceInvalidArgument;
   tracker->mode = mode;
-  return 0;
+  return kOk;
 }
 
 int32_t LT_SetDetectScale(LT_Context* tracker, int32_t scale) {
-  if (tracker == nullptr) return 4;
+  if (tracker == nullptr) return kFaceNoMemory;
   constexpr struct { int32_t from, level; } kLevels[] = {{40, 7}, {30, 6}, {27, 5}, {16, 3}, {14, 2}, {INT32_MIN, 1}};
   int32_t level = 1;
   for (const auto& row : kLevels) {
@@ -149,17 +150,17 @@ int32_t LT_SetDetectScale(LT_Context* tracker, int32_t scale) {
     break;
   }
   const int32_t result = FD_SetLevel(tracker->detector, level);
-  return result == 0 ? 0 : kLtDetector + 16 * result;
+  return result == kOk ? kOk : kLtDetector + 16 * result;
 }
 
-int32_t LT_Process(TMemHandle, LT_Context* tracker, const ImageDesc* picture, uint32_t video, int32_t code,
-                   LT_FrameResult* out) {
-  if (tracker == nullptr || out == nullptr) return 4;
+Result LT_Process(TMemHandle, LT_Context* tracker, const ImageDesc* picture, uint32_t video, int32_t code,
+                  LT_FrameResult* out) {
+  if (tracker == nullptr || out == nullptr) return kFaceNoMemory;
   if (picture == nullptr) return kLtNoImage;
   uint32_t way = code >= 3 && code <= 11 ? static_cast<uint32_t>(code) - 3 : 5;
   if (tracker->video.forced_way > 0) way = static_cast<uint32_t>(tracker->video.forced_way) - 1;
   tracker->video.forced_way = 0;
-  if (video > 1) return 2;
+  if (video > 1) return kFaceInvalidArgument;
   Clear(out);
   const face::PixelKind kind = face::KindOf(face::LookAt(*picture));
   if (kind == face::PixelKind::kNone || kind == face::PixelKind::kGrey16) return kLtNoImage;

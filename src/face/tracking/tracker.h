@@ -14,11 +14,12 @@
 #include <cstdint>
 
 #include "belvista/belvista.h"
+#include "face/codes.h"
 #include "platform/memory.h"
 
 struct LT_Context;
 
-// Beside 0 (done, at least one face), 2 (a value out of range) and 4 (a null argument, or no memory).
+// Beside kOk (done, at least one face), kFaceInvalidArgument and kFaceNoMemory.
 inline constexpr int32_t kLtNoImage = 0xF007;   // no picture, or a pixel format the tracker cannot read
 inline constexpr int32_t kLtFaceLost = 0xF008;  // the landmark networks see no face where the detector saw one
 inline constexpr int32_t kLtNoFace = 0xF009;    // nobody in the picture
@@ -61,7 +62,7 @@ const LT_Version* LT_GetVersion();
 
 // `reserved` may be null, or a block of the same memory manager: the tracker's once this answers 0, freed by LT_Uninit.
 // After a failure both pointers are null.
-int32_t LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result, int32_t max_faces, void* reserved);
+Result LT_Init(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result, int32_t max_faces, void* reserved);
 int32_t LT_Uninit(TMemHandle memory, LT_Context** tracker, LT_FrameResult** result);  // 0; both pointers become null
 
 // 0: the main network's points alone; 1: eyes and mouth refined; 2: also pupils, irises, nose and brows.
@@ -72,8 +73,8 @@ int32_t LT_SetDetectScale(LT_Context* tracker, int32_t scale);
 // `video` 0: a still, all faces found afresh. 1: the next frame of a stream.
 // `code`: 3 to 6 for a picture whose faces stand upright, lie with the chin to the right, to the left or are upside
 // down; 7 to 10 when they may be turned any way but all alike; 11 when each may be turned its own way.
-int32_t LT_Process(TMemHandle memory, LT_Context* tracker, const ImageDesc* picture, uint32_t video, int32_t code,
-                   LT_FrameResult* result);
+Result LT_Process(TMemHandle memory, LT_Context* tracker, const ImageDesc* picture, uint32_t video, int32_t code,
+                  LT_FrameResult* result);
 
 // The 154 points that the features work on, picked from the 226: 113 and 114 are the middles of the eyes.
 void LT_PickPoints154(const float points[226][2], float picked[154][2]);

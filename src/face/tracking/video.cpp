@@ -19,7 +19,7 @@ uint32_t WayOf(float roll) {
   return roll >= -45 && roll <= 45 ? 1 : roll > 45 && roll <= 135 ? 2 : roll < -45 && roll > -135 ? 3 : 4;
 }
 
-int32_t Detect(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found) {
+Result Detect(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found) {
   const face::VideoState& video = tracker->video;
   const bool far = video.status == 0 ? video.frame % 20 == 0 : video.frames_without % 2 == 0;
   FD_SetLevel(tracker->detector, far ? kLevelFar : kLevelNear);
@@ -103,18 +103,18 @@ void Remember(LT_Context* tracker, const LT_FrameResult& out) {
 
 }  // namespace
 
-int32_t face::ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
+Result face::ProcessVideo(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
   face::VideoState& video = tracker->video;
   video.frame = video.frame > 99999 ? 1 : video.frame + 1;
 
   LT_FaceList found;
-  int32_t detection = 0;
+  Result detection = kOk;
   if (video.status != 0 || (video.frame % 10 == 0 && tracker->max_faces != 1))
     detection = Detect(tracker, picture, code, &found);
   const LT_FaceList merged = Merge(tracker, found);
   if (merged.count == 0) {
     ++video.frames_without;
-    video.status = detection != 0 ? detection : kLtNoFace;
+    video.status = static_cast<int32_t>(detection != kOk ? detection : Result(kLtNoFace));
     return kLtNoFace;
   }
   LT_RegressFaces(tracker, picture, merged, face::kVideo);

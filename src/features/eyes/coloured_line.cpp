@@ -7,6 +7,7 @@
 #include "kit/convert.h"
 #include "makeup/blend.h"
 #include "makeup/templates.h"
+#include "platform/saturate.h"
 
 namespace eyes {
 namespace {
@@ -35,7 +36,7 @@ uint32_t Tinted(uint32_t skin, uint32_t ink, int64_t weight) {
   uint32_t mixed = 0;
   for (int shift = 0; shift < 24; shift += 8) {
     const int64_t from = skin >> shift & 255, to = tint >> shift & 255;
-    const int64_t value = std::clamp<int64_t>(((256 - weight) * from + weight * to) >> 8, 0, 255);
+    const int64_t value = Byte(((256 - weight) * from + weight * to) >> 8);
     mixed |= static_cast<uint32_t>(value) << shift;
   }
   return mixed;

@@ -135,7 +135,7 @@ Result DeepenPlane(TMemHandle memory, const IrisDepth& depth, const BK_Plane& pl
   TRY(BK_BoxMeanClipped(memory, plane.data, plane.pitch, BK_U8, other.data, other.pitch, BK_U8, plane.width,
                         static_cast<uint32_t>(plane.height), static_cast<uint32_t>(depth.side)));
   change([&](int32_t p, int32_t mean, int32_t m) {
-    const int32_t clearer = std::clamp(p + (p - mean) * depth.strength / 128, 0, 255);
+    const int32_t clearer = Byte(p + (p - mean) * depth.strength / 128);
     return static_cast<uint8_t>((clearer * m + p * (255 - m)) >> 8);
   });
   depth.median.Apply(plane, other);

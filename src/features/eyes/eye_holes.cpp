@@ -187,7 +187,7 @@ void EyeBright_ClearMaskBorder(BK_Plane* mask) {
 // How blue a pixel is in relation to its red: the white of an eye is bluer than lids and lashes.
 uint8_t BlueToRed(const uint8_t* yuv) {
   const auto channel = [yuv](int32_t chroma, int32_t factor) {
-    return std::clamp((yuv[0] * 32768 + (chroma - 128) * factor + 16384) >> 15, 0, 255);
+    return Byte((yuv[0] * 32768 + (chroma - 128) * factor + 16384) >> 15);
   };
   const int32_t red = channel(yuv[2], 45941), blue = channel(yuv[1], 58065);
   return static_cast<uint8_t>(blue < red ? blue * 256 / red : 255);

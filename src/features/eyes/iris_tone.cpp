@@ -2,6 +2,7 @@
 #include <array>
 
 #include "features/eyes/iris_walk.h"
+#include "platform/saturate.h"
 
 namespace eyes {
 namespace {
@@ -54,10 +55,10 @@ Knots KnotsOf(const Histogram& histogram) {
   const int64_t dark_end = std::min<int64_t>(low, mean <= 25 ? 10 : mean - 15);
   const int64_t bright_start =
       std::min<int64_t>(std::max<int64_t>((1567 * mean) >> 10, mean > 104 ? 120 : mean + 15), 512);
-  const int64_t dark = histogram.Mean(0, dark_end, std::clamp<int64_t>(dark_end - 15, 0, 255));
+  const int64_t dark = histogram.Mean(0, dark_end, Byte(dark_end - 15));
   const int64_t middle = histogram.Mean(dark_end, bright_start, mean);
-  const int64_t bright = histogram.Mean(bright_start, 256, std::clamp<int64_t>(bright_start + 20, 0, 255));
-  const int64_t lit = std::clamp<int64_t>((bright * 1178) >> 10, 0, 255);
+  const int64_t bright = histogram.Mean(bright_start, 256, Byte(bright_start + 20));
+  const int64_t lit = Byte((bright * 1178) >> 10);
 
   const auto half_dark = static_cast<float>(dark >> 1);
   const auto centre = static_cast<float>(std::max<int64_t>(middle, 100)), top = static_cast<float>(lit);
@@ -87,7 +88,7 @@ std::array<uint8_t, 256> CurveThrough(const Knots& knots) {
     const size_t low = knots[high].x == x ? high : high - 1;
     const auto a = static_cast<int64_t>(x - knots[low].x), b = static_cast<int64_t>(knots[high].x - x);
     sum += a + b > 0 ? (a * slopes[high] + b * slopes[low]) / (a + b) : slopes[low];
-    steep[i] = std::clamp<int64_t>((sum + 512) >> 10, 0, 255);
+    steep[i] = Byte((sum + 512) >> 10);
   }
   std::array<uint8_t, 256> curve;
   for (size_t i = 0; i < 255; ++i)

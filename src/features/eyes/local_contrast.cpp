@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kit/box_mean.h"
+#include "platform/saturate.h"
 
 namespace eyes {
 
@@ -20,7 +21,7 @@ Result RaiseLocalContrast(TMemHandle memory, const BK_Plane& weight, int32_t sca
     uint8_t* row = luma->data + y * luma->pitch;
     for (int64_t x = 0; x < luma->width; ++x) {
       const int32_t amount = (strength * weights[std::min(x >> shift, weight.width - 1)] + 128) >> 8;
-      row[x] = static_cast<uint8_t>(std::clamp(row[x] + (amount * (row[x] - means[x]) >> 8), 0, 255));
+      row[x] = Byte(row[x] + (amount * (row[x] - means[x]) >> 8));
     }
   }
   return kOk;

@@ -6,29 +6,21 @@
 #include "corvane/marks.h"
 #include "face/landmarks.h"
 #include "features/facecolor/context.h"
+#include "kit/geometry.h"
 
 namespace facecolor {
 
-// Points with the arithmetic that the regions are described in: whole numbers, divided towards zero.
-struct Spot {
-  int32_t x, y;
-
-  friend Spot operator+(Spot a, Spot b) { return {a.x + b.x, a.y + b.y}; }
-  friend Spot operator-(Spot a, Spot b) { return {a.x - b.x, a.y - b.y}; }
-  friend Spot operator*(Spot a, int32_t factor) { return {a.x * factor, a.y * factor}; }
-  friend Spot operator/(Spot a, int32_t divisor) { return {a.x / divisor, a.y / divisor}; }
-};
-inline Spot Middle(Spot a, Spot b) { return (a + b) / 2; }
+inline BK_Point Middle(BK_Point a, BK_Point b) { return (a + b) / 2; }
 // Moved away from `other` by a part of their distance.
-inline Spot Beyond(Spot p, Spot other, int32_t divisor) { return p + (p - other) / divisor; }
+inline BK_Point Beyond(BK_Point p, BK_Point other, int32_t divisor) { return p + (p - other) / divisor; }
 
 struct FacePoints {
-  Spot at[95];
-  const Spot& operator[](int landmark) const { return at[face::landmarks::In95(landmark)]; }
+  BK_Point at[95];
+  const BK_Point& operator[](int landmark) const { return at[face::landmarks::In95(landmark)]; }
 };
 
 enum class Clamp { kNo, kYes };
-void FillPolygon(BK_Plane* plane, std::initializer_list<Spot> corners, uint8_t value, Clamp clamp = Clamp::kYes);
+void FillPolygon(BK_Plane* plane, std::initializer_list<BK_Point> corners, uint8_t value, Clamp clamp = Clamp::kYes);
 
 // Clears `mask` outside the jaw line and a disc over the forehead.
 Result FaceColor_JawRegionMask(TMemHandle memory, const FacePoints& points, bool wide_forehead, BK_Plane* mask);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <new>
 
 #include "face/landmarks.h"
 #include "features/facecolor/context.h"
@@ -84,9 +83,8 @@ bool CopyFaces(const FaceColorFaces& faces, FaceColorContext* context) {
 Result FaceColor_Init(TMemHandle memory, uint64_t mode, FaceColorContext** out) {
   if (out == nullptr) return kErrorInvalidArgument;
   *out = nullptr;
-  void* block = TMemAlloc(memory, sizeof(FaceColorContext));
-  if (block == nullptr) return kErrorNoMemory;
-  FaceColorContext* context = new (block) FaceColorContext;
+  FaceColorContext* context = Make<FaceColorContext>(memory).release();
+  if (context == nullptr) return kErrorNoMemory;
   context->memory = memory;
   context->mode = mode;
   *out = context;
@@ -98,9 +96,7 @@ void FaceColor_Uninit(FaceColorContext* context) {
   if (context->video_masks != nullptr) SkinMask_Destroy(context->video_masks);
   if (context->still_masks != nullptr) SkinMask_Destroy(context->still_masks);
   if (context->pool != nullptr) BK_ThreadsUninit(context->pool);
-  const TMemHandle memory = context->memory;
-  context->~FaceColorContext();
-  TMemFree(memory, context);
+  Unmake(context->memory, context);
 }
 
 Result FaceColor_SetFrame(FaceColorContext* context, const ImageDesc* image, const FaceColorFaces* faces) {

@@ -9,6 +9,7 @@
 #include "makeup/lip_masks.h"
 #include "makeup/map_grid.h"
 #include "makeup/templates.h"
+#include "platform/saturate.h"
 
 namespace makeup {
 namespace {
@@ -120,8 +121,7 @@ Result MakePlane(TMemHandle memory, const MkTemplate& shape, OwnedMask* out, Val
   *out = OwnedMask(memory, &rect);
   if (!*out) return kErrorNoMemory;
   for (int64_t y = 0; y < rect.bottom; ++y)
-    for (int64_t x = 0; x < rect.right; ++x)
-      (*out)->data[y * (*out)->pitch + x] = static_cast<uint8_t>(std::clamp<int64_t>(value(x, y), 0, 255));
+    for (int64_t x = 0; x < rect.right; ++x) (*out)->data[y * (*out)->pitch + x] = Byte<int64_t>(value(x, y));
   return kOk;
 }
 

@@ -179,7 +179,7 @@ void Enrich(const Weights& weights, const Curves& curves, int64_t count, kit::St
     uint8_t *const channel = rgb->samples[i], curved[kit::kStripPixels];
     for (int64_t x = 0; x < count; ++x) {
       const int value = channel[x] + ((channel[x] - luma[x]) * weights.saturation[x] >> 8);
-      channel[x] = static_cast<uint8_t>(std::clamp(value, 0, 255));
+      channel[x] = Byte(value);
     }
     for (int64_t x = 0; x < count; ++x) curved[x] = curves.channels[i][channel[x]];
     for (int64_t x = 0; x < count; ++x) {

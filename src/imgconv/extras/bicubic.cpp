@@ -5,6 +5,7 @@
 
 #include "imgconv/formats.h"
 #include "platform/result.h"
+#include "platform/saturate.h"
 
 namespace imgconv {
 namespace {
@@ -89,7 +90,7 @@ void ResizeLuma(void* work, const Plane& from, const Plane& to, const Sizes& siz
     }
     for (int32_t x = 0; x < size.width; ++x) {
       const int32_t sum = Weigh(rows[0][x], rows[1][x], rows[2][x], rows[3][x], place.fraction) + (1 << 19);
-      to.data[y * to.pitch + x] = static_cast<uint8_t>(std::clamp(sum >> 20, 0, 255));
+      to.data[y * to.pitch + x] = Byte(sum >> 20);
     }
   }
 }

@@ -5,10 +5,10 @@
 
 #include "imgconv/colour.h"
 #include "platform/result.h"
+#include "platform/saturate.h"
 
 namespace {
 
-using imgconv::HoldByte;
 using imgconv::Rgb;
 
 // 65536 / n.
@@ -56,7 +56,7 @@ void CVT_BgrToHls(uint8_t b, uint8_t g, uint8_t r, uint8_t* out) {
   // Ties go to green, but blue against red to red.
   const bool blue = b > r && b > g, red = !blue && r > g && r >= b;
   const int base = blue ? 170 : red ? 0 : 85, turn = blue ? g - r : red ? b - g : r - b;
-  out[0] = static_cast<uint8_t>(HoldByte(base - (((d >> 1) + 42 * turn) * CVT_ReciprocalTable[d] >> 16)));
+  out[0] = Byte(base - (((d >> 1) + 42 * turn) * CVT_ReciprocalTable[d] >> 16));
 }
 
 void CVT_BgrToHls8(const uint8_t* bgr, uint8_t* out) {
@@ -96,7 +96,7 @@ int32_t CVT_Yuv420ToHls(const uint8_t* y, const uint8_t* u, const uint8_t* v, ui
     const int64_t at =
         std::min<int64_t>(row / 2, height / 2 - 1) * chroma_pitch + std::min<int64_t>(column / 2, width / 2 - 1);
     const int luma = 16384 * y[row * y_pitch + column] + 8192, blue = u[at] - 128, red = v[at] - 128;
-    return Rgb{HoldByte((luma + 22987 * red) >> 14), HoldByte((luma - 5636 * blue - 11698 * red) >> 14),
-               HoldByte((luma + 29049 * blue) >> 14)};
+    return Rgb{Byte((luma + 22987 * red) >> 14), Byte((luma - 5636 * blue - 11698 * red) >> 14),
+               Byte((luma + 29049 * blue) >> 14)};
   });
 }

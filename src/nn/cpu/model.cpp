@@ -4,7 +4,6 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
-#include <new>
 
 #include "platform/log.h"
 
@@ -106,9 +105,8 @@ bool WeightLoader::Counted(int64_t expected, Values* to, int32_t* found) {
 }
 
 uint32_t ReadModel(const SuperNetInf& inf, LayerKinds kinds, Model** model) {
-  void* room = TMemAlloc(nullptr, sizeof(Model));
-  if (room == nullptr) return Fail(kRavelNoMemory, "Malloc PST_RAVELNET ERR \n");
-  *model = new (room) Model();
+  *model = Make<Model>(nullptr).release();
+  if (*model == nullptr) return Fail(kRavelNoMemory, "Malloc PST_RAVELNET ERR \n");
   uint32_t code = ReadWords(inf, &(*model)->words);
   if (code == 0 && inf.inputCount != static_cast<uint32_t>((*model)->words.inputCount)) {
     Log("Input Image Num Err: %d %d \n", static_cast<int>(inf.inputCount), (*model)->words.inputCount);
@@ -125,8 +123,7 @@ uint32_t ReadModel(const SuperNetInf& inf, LayerKinds kinds, Model** model) {
 
 void ReleaseModel(Model* model) {
   if (model == nullptr || model->owners.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-  model->~Model();
-  TMemFree(nullptr, model);
+  Unmake(nullptr, model);
 }
 
 uint32_t Fail(uint32_t code, const char* format, ...) {

@@ -1,7 +1,6 @@
 #include "nn/cpu/super_net.h"
 
 #include <cstring>
-#include <new>
 
 #include "nn/cpu/model.h"
 
@@ -10,9 +9,8 @@ namespace {
 
 // Copies the model's layers and tensors and gives them memory to run in.
 uint32_t MakeNet(Model* model, PST_RAVELNET** made) {
-  void* room = TMemAlloc(nullptr, sizeof(PST_RAVELNET));
-  if (room == nullptr) return kRavelNoMemory;
-  PST_RAVELNET* net = *made = new (room) PST_RAVELNET();
+  PST_RAVELNET* net = *made = Make<PST_RAVELNET>(nullptr).release();
+  if (net == nullptr) return kRavelNoMemory;
   net->model = model;
   net->tensors = MemBlock<Tensor>(nullptr, model->tensors.size());
   net->layers = MemBlock<Layer>(nullptr, model->layers.size());
@@ -34,8 +32,7 @@ uint32_t MakeNet(Model* model, PST_RAVELNET** made) {
 void ReleaseNet(PST_RAVELNET* net) {
   if (net == nullptr) return;
   ReleaseModel(net->model);
-  net->~PST_RAVELNET();
-  TMemFree(nullptr, net);
+  Unmake(nullptr, net);
 }
 
 PST_RAVELNET** HandleArray(int32_t count) {

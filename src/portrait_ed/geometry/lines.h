@@ -13,12 +13,6 @@
 
 namespace portrait_ed {
 
-inline Point2f operator+(Point2f a, Point2f b) { return {a.x + b.x, a.y + b.y}; }
-inline Point2f operator-(Point2f a, Point2f b) { return {a.x - b.x, a.y - b.y}; }
-inline Point2f operator*(Point2f a, float factor) { return {a.x * factor, a.y * factor}; }
-inline Point2f operator*(float factor, Point2f a) { return a * factor; }
-inline Point2f& operator+=(Point2f& a, Point2f b) { return a = a + b; }
-
 inline Point2f middle(Point2f a, Point2f b) { return (a + b) * 0.5f; }
 inline double length(Point2f a) { return std::sqrt(double(a.x) * a.x + double(a.y) * a.y); }
 inline double distance(Point2f a, Point2f b) { return length(b - a); }

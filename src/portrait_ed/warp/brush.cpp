@@ -2,14 +2,14 @@
 
 #include <cmath>
 
+#include "platform/saturate.h"
+
 namespace portrait_ed {
 namespace {
 
 uint8_t* FirstDrawn(const std::array<pixels::Samples, 3>& parts, bool colours) {
   return colours ? std::min({parts[0].data, parts[1].data, parts[2].data}) : parts[0].data;
 }
-
-int32_t Clamp(int32_t value) { return std::clamp(value, 0, 255); }
 
 }  // namespace
 
@@ -56,12 +56,12 @@ void Brush::LightColours(uint8_t* pixel, int32_t dark, int32_t bright) const {
   uint8_t& green = pixel[to_parts_[1].data - first_];
   uint8_t& red = pixel[to_parts_[2].data - first_];
   const int32_t y = (934 * blue + 4809 * green + 2449 * red + 4096) >> 13;
-  const int32_t u = Clamp((((blue - y) * 4605 + 4096) >> 13) + 128) - 128;
-  const int32_t v = Clamp((((red - y) * 5820 + 4096) >> 13) + 128) - 128;
+  const int32_t u = Byte((((blue - y) * 4605 + 4096) >> 13) + 128) - 128;
+  const int32_t v = Byte((((red - y) * 5820 + 4096) >> 13) + 128) - 128;
   const int32_t lit = Blend(y, dark, bright) * 8192 + 4096;
-  blue = static_cast<uint8_t>(Clamp((lit + 14573 * u) >> 13));
-  green = static_cast<uint8_t>(Clamp((lit - 2830 * u - 5873 * v) >> 13));
-  red = static_cast<uint8_t>(Clamp((lit + 11530 * v) >> 13));
+  blue = Byte((lit + 14573 * u) >> 13);
+  green = Byte((lit - 2830 * u - 5873 * v) >> 13);
+  red = Byte((lit + 11530 * v) >> 13);
 }
 
 }  // namespace portrait_ed

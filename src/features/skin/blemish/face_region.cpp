@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "kit/fast_math.h"
+#include "kit/geometry.h"
 #include "kit/mask.h"
 #include "kit/shapes.h"
 #include "platform/saturate.h"
@@ -13,27 +14,22 @@ namespace deblemish {
 namespace {
 
 using namespace face::landmarks;
+using kit::FloatPoint;
 
 constexpr uint8_t kOutlineKey = 128;
 
-struct Vec {
-  float x, y;
-};
-Vec operator+(Vec a, Vec b) { return {a.x + b.x, a.y + b.y}; }
-Vec operator-(Vec a, Vec b) { return {a.x - b.x, a.y - b.y}; }
-Vec operator*(Vec a, float f) { return {a.x * f, a.y * f}; }
-BK_Point Truncated(Vec v) { return {SaturatingTruncate<int32_t>(v.x), SaturatingTruncate<int32_t>(v.y)}; }
+BK_Point Truncated(FloatPoint v) { return {SaturatingTruncate<int32_t>(v.x), SaturatingTruncate<int32_t>(v.y)}; }
 
 // Moved away from `other` by a share of their distance.
-Vec Beyond(Vec p, Vec other, float share) { return p + (p - other) * share; }
-Vec Middle(Vec a, Vec b) { return (a + b) * 0.5f; }
+FloatPoint Beyond(FloatPoint p, FloatPoint other, float share) { return p + (p - other) * share; }
+FloatPoint Middle(FloatPoint a, FloatPoint b) { return (a + b) * 0.5f; }
 
 // The landmarks in a plane's pixels, and polygons into that plane.
 class Painter {
  public:
   Painter(const FaceRegion& region, const BK_Plane& plane) : region_(region), plane_(plane) {}
 
-  Vec operator[](int i) const { return {region_.points[i][0], region_.points[i][1]}; }
+  FloatPoint operator[](int i) const { return {region_.points[i][0], region_.points[i][1]}; }
 
   void Polygon(const BK_Point* points, int64_t count, uint8_t value) const {
     BK_Point inside[32];
@@ -42,7 +38,7 @@ class Painter {
                    std::clamp(points[i].y, 0, static_cast<int32_t>(plane_.height - 1))};
     BK_FillPolygon(plane_.data, plane_.pitch, plane_.width, plane_.height, inside, count, value, kOutlineKey);
   }
-  void Polygon(std::initializer_list<Vec> corners, uint8_t value) const {
+  void Polygon(std::initializer_list<FloatPoint> corners, uint8_t value) const {
     BK_Point points[32];
     std::transform(corners.begin(), corners.end(), points, Truncated);
     Polygon(points, static_cast<int64_t>(corners.size()), value);
@@ -53,7 +49,7 @@ class Painter {
     Polygon(points, outline.count, value);
   }
   // A band along `start` to `end`, as high as `top` to `bottom` and slanted with it.
-  void Band(Vec start, Vec end, Vec top, Vec bottom, uint8_t value) const {
+  void Band(FloatPoint start, FloatPoint end, FloatPoint top, FloatPoint bottom, uint8_t value) const {
     const BK_Point a = Truncated(start), b = Truncated(end), t = Truncated(top), u = Truncated(bottom);
     const int32_t hx = (u.x - t.x) / 2, hy = (u.y - t.y) / 2;
     const BK_Point corners[4] = {
@@ -75,11 +71,11 @@ Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_
   BK_Point contour[In95(kJaw2) + 1];
   for (int i = 0; i <= In95(kJaw2); ++i) contour[i] = Truncated(p[From95(i)]);
   p.Polygon(contour, std::size(contour), 255);
-  const Vec across = p[kJaw2] - p[kJaw1], middle = Middle(p[kJaw1], p[kJaw2]);
+  const FloatPoint across = p[kJaw2] - p[kJaw1], middle = Middle(p[kJaw1], p[kJaw2]);
   const int64_t radius = SaturatingTruncate<int64_t>(BK_FastSqrt(across.x * across.x + across.y * across.y) / 2.0f);
   BK_FillDisc(outline->data, outline->pitch, outline->width, outline->height, Truncated(middle), radius, 255);
   if (cheeks_only) {
-    const Vec nose = Middle(p[kNoseSide1], p[kNoseSide2]);
+    const FloatPoint nose = Middle(p[kNoseSide1], p[kNoseSide2]);
     p.Polygon(contour, std::size(contour), 0);
     p.Polygon({p[kJaw1], p[kJaw1 + 9], p[kNoseFoot1], nose, middle}, 255);
     p.Polygon({middle, nose, p[kNoseFoot2], p[kJaw2 - 9], p[kJaw2]}, 255);
@@ -91,7 +87,7 @@ Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_
 // The search stays off nostrils, eyes, brows and mouth.
 void Deblemish_MaskFeatureRegions(const FaceRegion& region, bool wide_eyes, BK_Plane* mask) {
   const Painter p(region, *mask);
-  const Vec tip = Middle(p[kNostril1], p[kNostril2]), root = Middle(p[kNoseSide1], p[kNoseSide2]);
+  const FloatPoint tip = Middle(p[kNostril1], p[kNostril2]), root = Middle(p[kNoseSide1], p[kNoseSide2]);
   p.Polygon({Beyond(p[kNoseSide1], p[kNoseFoot2], 0.25f), Beyond(p[kNoseFoot1], p[kNoseSide2], 0.25f),
              Beyond(tip, root, 0.25f), Beyond(p[kNoseFoot2], p[kNoseSide1], 0.25f),
              Beyond(p[kNoseSide2], p[kNoseFoot1], 0.25f)},

@@ -148,7 +148,7 @@ Result Deblemish_BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_
         sign = static_cast<int32_t>(random & 3) - 1;
       }
       const int32_t detail = std::clamp(sign * (At(luma, x, y) - At(*mean, x, y)), -amplitude, amplitude);
-      At(*out, x, y) = static_cast<uint8_t>(std::clamp(level + detail, 0, 255));
+      At(*out, x, y) = Byte(level + detail);
     }
   return kOk;
 }
@@ -175,7 +175,7 @@ Result Deblemish_InpaintLuma(TMemHandle memory, const BK_Plane& mask, const BK_P
     if (pixel != kPatch || w == 0) return;
     const float value = static_cast<float>(At(texture, x, y)) + offset.Inner(x, y) / w;
     // Cut off instead of rounded, every patch would seem to darken the skin, and the caller would undo it.
-    const int32_t filled = std::clamp(SaturatingRound<int32_t>(value), 0, 255);
+    const int32_t filled = Byte(SaturatingRound<int32_t>(value));
     At(*luma, x, y) = static_cast<uint8_t>((share * filled + (256 - share) * At(*luma, x, y)) >> 8);
   });
   return kOk;

@@ -5,6 +5,7 @@
 
 #include "corvane/corvane.h"
 #include "face/landmarks.h"
+#include "kit/geometry.h"
 
 namespace depouch {
 
@@ -28,8 +29,5 @@ struct Eyes {
 
 // False for a face without 122 landmarks, or with an eye corner outside its rectangle: it is turned too far.
 bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out);
-
-inline BK_Point operator+(BK_Point a, BK_Point b) { return {a.x + b.x, a.y + b.y}; }
-inline BK_Point operator-(BK_Point a, BK_Point b) { return {a.x - b.x, a.y - b.y}; }
 
 }  // namespace depouch

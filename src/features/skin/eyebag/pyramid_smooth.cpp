@@ -37,7 +37,7 @@ void FillTone(int32_t mean, uint8_t tone[256]) {
     const int32_t value = mean < 106    ? (weak[i] * mean + i * (105 - mean) + 52) / 105
                           : mean <= 160 ? (middle[i] * mean + weak[i] * (160 - mean) + 80) / 160
                                         : (strong[i] * mean + middle[i] * (255 - mean) + 127) / 255;
-    tone[i] = static_cast<uint8_t>(std::clamp(value, 0, 255));
+    tone[i] = Byte(value);
   }
 }
 

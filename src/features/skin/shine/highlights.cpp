@@ -119,7 +119,7 @@ void AntiShine_FillChroma(const BK_Plane& chroma, const BK_Plane& region, uint8_
   ForPixels(chroma, [&](uint8_t& pixel, int32_t x, int32_t y) {
     if (!is_region(x, y)) return;
     const int64_t filled = (5 * rim + 3 * pixel) >> 3, w = (level * 65536 / 100 * At(weight, x, y)) >> 16;
-    pixel = static_cast<uint8_t>(std::clamp<int64_t>(((256 - w) * pixel + filled * w) >> 8, 0, 255));
+    pixel = Byte(((256 - w) * pixel + filled * w) >> 8);
   });
 }
 

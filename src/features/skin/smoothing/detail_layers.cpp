@@ -49,7 +49,7 @@ Result SkinSoften_EnhanceDetail(TMemHandle memory, const BK_Plane* weight, BK_Pl
     const uint8_t* smooth_row = smooth->data + y * smooth->pitch;
     for (int64_t x = 0; x < luma->width; ++x) {
       const int32_t p = row[x], detail = ((p - smooth_row[x]) * gain) >> 8;
-      row[x] = static_cast<uint8_t>(std::clamp(p + ((share[p] * detail) >> 8), 0, 255));
+      row[x] = Byte(p + ((share[p] * detail) >> 8));
     }
   }
   return kOk;
@@ -95,7 +95,7 @@ Result SkinSoften_SmoothBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_
         const int32_t detail = fine[x] - coarse[x];
         int32_t gain = detail >= 0 ? up : down;
         if (weight != nullptr) gain = weight[std::min(x >> shift, weights->width - 1)] * gain >> 8;
-        row[x] = static_cast<uint8_t>(std::clamp(row[x] + std::clamp(detail * gain >> 8, -10, 10), 0, 255));
+        row[x] = Byte(row[x] + std::clamp(detail * gain >> 8, -10, 10));
       }
     }
     return kOk;

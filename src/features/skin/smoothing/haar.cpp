@@ -1,7 +1,5 @@
 #include "features/skin/smoothing/haar.h"
 
-#include <algorithm>
-
 #include "platform/saturate.h"
 
 #undef HWY_TARGET_INCLUDE
@@ -69,8 +67,6 @@ void MeanRow(const uint8_t* top, const uint8_t* bottom, int64_t width, uint8_t* 
     half[x] = static_cast<uint8_t>((top[2 * x] + top[2 * x + 1] + bottom[2 * x] + bottom[2 * x + 1]) >> 2);
 }
 
-uint8_t Clamp(int32_t v) { return static_cast<uint8_t>(std::clamp(v, 0, 255)); }
-
 void ReturnRow(const HaarRows& rows) {
   const I16 d;
   const hn::Rebind<uint8_t, I16> d8;
@@ -86,10 +82,10 @@ void ReturnRow(const HaarRows& rows) {
   for (; x < rows.width; ++x) {
     const int32_t a = rows.top[2 * x], b = rows.top[2 * x + 1], c = rows.bottom[2 * x], e = rows.bottom[2 * x + 1];
     const int32_t change = rows.half[x] - ((a + b + c + e) >> 2);
-    rows.to_top[2 * x] = Clamp(a + change);
-    rows.to_top[2 * x + 1] = Clamp(b + change);
-    rows.to_bottom[2 * x] = Clamp(c + change);
-    rows.to_bottom[2 * x + 1] = Clamp(e + change);
+    rows.to_top[2 * x] = Byte(a + change);
+    rows.to_top[2 * x + 1] = Byte(b + change);
+    rows.to_bottom[2 * x] = Byte(c + change);
+    rows.to_bottom[2 * x + 1] = Byte(e + change);
   }
 }
 
@@ -111,10 +107,10 @@ void ReturnRow8(const HaarRows& rows) {
     const int32_t a = rows.top[2 * x], b = rows.top[2 * x + 1], c = rows.bottom[2 * x], e = rows.bottom[2 * x + 1];
     const int32_t mean = rows.half[x], column = (a + c - b - e) >> 2, row = (a + b - c - e) >> 2;
     const int32_t diagonal = (a + e - b - c) >> 2;
-    rows.to_top[2 * x] = Clamp(mean + column + row + diagonal);
-    rows.to_top[2 * x + 1] = Clamp(mean - column + row - diagonal);
-    rows.to_bottom[2 * x] = Clamp(mean + column - row - diagonal);
-    rows.to_bottom[2 * x + 1] = Clamp(mean - column - row + diagonal);
+    rows.to_top[2 * x] = Byte(mean + column + row + diagonal);
+    rows.to_top[2 * x + 1] = Byte(mean - column + row - diagonal);
+    rows.to_bottom[2 * x] = Byte(mean + column - row - diagonal);
+    rows.to_bottom[2 * x + 1] = Byte(mean - column - row + diagonal);
   }
 }
 
@@ -184,7 +180,7 @@ Result SkinSoften_HaarInverseMasked(const BK_Plane* mask, int64_t scale, const B
       const int32_t column = lift(a + c - b - d, 0), row = lift(a + b - c - d, 1), diagonal = lift(a + d - b - c, 2);
       const int32_t sum = 4 * half->data[y * half->pitch + x] + ((a + b + c + d) & 3);
       uint8_t *to = destination->data + 2 * y * destination->pitch + 2 * x, *below = to + destination->pitch;
-      const auto quarter = [](int32_t v) { return static_cast<uint8_t>(std::clamp(v >> 2, 0, 255)); };
+      const auto quarter = [](int32_t v) { return Byte(v >> 2); };
       to[0] = quarter(sum + column + row + diagonal);
       to[1] = quarter(sum - column + row - diagonal);
       below[0] = quarter(sum + column - row - diagonal);

@@ -7,6 +7,7 @@
 #define HWY_TARGET_INCLUDE "features/skin/smoothing/laplacian.cpp"
 #include "hwy/foreach_target.h"
 #include "hwy/highway.h"
+#include "platform/saturate.h"
 
 // Plain loops that the compiler turns into vectors; they stand here to be compiled for each processor.
 HWY_BEFORE_NAMESPACE();
@@ -49,7 +50,7 @@ void AddRows(const int8_t* detail, const uint16_t* above, const uint16_t* below,
              uint8_t* out) {
   for (int64_t x = 0; x < width; ++x) {
     const int32_t sum = Expanded(above[x], below[x]) + ((detail[x] * gain + 128) >> 8);
-    out[x] = static_cast<uint8_t>(std::clamp(sum, 0, 255));
+    out[x] = Byte(sum);
   }
 }
 
@@ -58,7 +59,7 @@ void AddRowsMasked(const int8_t* detail, const uint16_t* above, const uint16_t* 
   for (int64_t x = 0; x < width; ++x) {
     const int32_t d = detail[x], m = d < 0 ? mask[x >> shift] * 186 >> 8 : mask[x >> shift];
     const int32_t own = ((256 - m) * 256 + gain * m + 128) >> 8;
-    out[x] = static_cast<uint8_t>(std::clamp(Expanded(above[x], below[x]) + ((d * own + 128) >> 8), 0, 255));
+    out[x] = Byte(Expanded(above[x], below[x]) + ((d * own + 128) >> 8));
   }
 }
 

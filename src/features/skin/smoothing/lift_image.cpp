@@ -73,7 +73,7 @@ struct Tables {
     }
   }
   int32_t Weight(int32_t pixel, int32_t surroundings) const {
-    return darker[(pixel + std::clamp(pixel + 255 - 2 * surroundings, 0, 255) + 1) >> 1];
+    return darker[(pixel + Byte(pixel + 255 - 2 * surroundings) + 1) >> 1];
   }
 };
 
@@ -91,7 +91,7 @@ void LiftColour(const uint8_t curve[256], int32_t weight, int32_t offset, int32_
   const int32_t common = lift(luma);
   for (int c = 0; c < 3; ++c) {
     const int32_t delta = common + (((lift(bgr[c]) - common) * own + 128) >> 8);
-    bgr[c] = std::clamp(bgr[c] + ((delta * weight + 128) >> 8), 0, 255);
+    bgr[c] = Byte(bgr[c] + ((delta * weight + 128) >> 8));
   }
 }
 

@@ -34,7 +34,7 @@ Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma);
 
 namespace skin_soften {
 
-inline int64_t LevelOf(const CorvaneContext& context, int64_t face) {
+inline int64_t SmoothingLevel(const CorvaneContext& context, int64_t face) {
   return context.settings.Of<SkinSoftenParams>().levels != nullptr
              ? corvane::PercentOf(context.settings.Of<SkinSoftenParams>().levels, face)
              : 0;

@@ -9,6 +9,7 @@
 #include "kit/box_mean.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "platform/saturate.h"
 
 using namespace skin_soften;
 
@@ -24,7 +25,7 @@ template <typename Change>
 Levels ChangedLevels(const CorvaneContext& context, Change&& change) {
   Levels levels;
   for (int64_t i = 0; i < std::clamp<int64_t>(context.face_count, 1, kMaxFaces); ++i)
-    levels.face[i] = change(LevelOf(context, i));
+    levels.face[i] = change(SmoothingLevel(context, i));
   return levels;
 }
 
@@ -85,8 +86,7 @@ Result SkinSoften_SharpenBrow(TMemHandle memory, const Brow& brow, const BK_Imag
       const int32_t detail = luma->data[y * luma->pitch + x] - mean->data[y * mean->pitch + x];
       const int32_t w = (brow.At(brow.area.left + x, brow.area.top + y) * 89) >> 8;
       uint8_t* p = pixel(x, y);
-      for (int c = 0; c < 3; ++c)
-        p[c] = static_cast<uint8_t>((p[c] * (256 - w) + w * std::clamp(p[c] + detail, 0, 255)) >> 8);
+      for (int c = 0; c < 3; ++c) p[c] = static_cast<uint8_t>((p[c] * (256 - w) + w * Byte(p[c] + detail)) >> 8);
     }
   return kOk;
 }

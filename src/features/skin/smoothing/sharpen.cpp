@@ -4,6 +4,7 @@
 
 #include "kit/box_mean.h"
 #include "kit/resize.h"
+#include "platform/saturate.h"
 
 namespace {
 
@@ -51,7 +52,7 @@ Result SkinSoften_SharpenLuma(TMemHandle memory, BK_ThreadPool* pool, const BK_P
       for (int64_t x = 0; x < luma->width; ++x) {
         int32_t difference = row[x] - mean[std::min(x / grid, near->width - 1)];
         if (grid == 2) difference = std::clamp(difference, -128, 127);
-        row[x] = static_cast<uint8_t>(std::clamp(row[x] + ((difference * gain) >> 8), 0, 255));
+        row[x] = Byte(row[x] + ((difference * gain) >> 8));
       }
     }
     return kOk;

@@ -38,7 +38,7 @@ Result SmoothFrame(CorvaneContext* context, const BK_Image& image) {
 
 Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
   if (!IsFrame(image.format)) return kErrorUnsupportedFormat;
-  if (skin_soften::LevelOf(*context, 0) <= 0) return kOk;
+  if (skin_soften::SmoothingLevel(*context, 0) <= 0) return kOk;
   const Result result = SmoothFrame(context, image);
   if (result != kErrorNoSkinSample) return result;
   const skin_soften::ToneValues tone = skin_soften::HandedOverTone(*context);

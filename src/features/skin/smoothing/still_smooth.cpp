@@ -28,7 +28,7 @@ Levels AdjustedLevels(const CorvaneContext& context) {
   Levels levels;
   const int64_t count = std::min(std::max<int64_t>(context.face_count, 1), kMaxFaces);
   for (int64_t i = 0; i < count; ++i) {
-    const float share = static_cast<float>(LevelOf(context, i)) / 100.0f;
+    const float share = static_cast<float>(SmoothingLevel(context, i)) / 100.0f;
     levels.face[i] = SaturatingTruncate<int64_t>(100.0f * BK_FastPow(share, 0.5f));
     levels.largest = std::max(levels.largest, levels.face[i]);
     levels.differ = levels.differ || levels.face[i] != levels.face[0];

@@ -72,15 +72,14 @@ void SkinSoften_BuildLiftCurve(uint8_t curve[256], int32_t dark, int32_t middle,
   const float lift = static_cast<float>(SaturatingTruncate<int32_t>(40.0f * BK_FastPow(share, 0.8f)));
   const Spline spline(static_cast<float>(dark), lift, static_cast<float>(middle));
   for (int32_t x = 0; x < middle; ++x)
-    curve[x] =
-        static_cast<uint8_t>(std::clamp(x + SaturatingTruncate<int32_t>(spline.first(static_cast<float>(x))), 0, 255));
+    curve[x] = Byte(x + SaturatingTruncate<int32_t>(spline.first(static_cast<float>(x))));
   for (int32_t x = middle; x < 256; ++x) {
     // Towards white, half of a straight line keeps the curve from swinging below the identity.
     const float t = static_cast<float>(x - middle), length = static_cast<float>(255 - middle);
     const float straight = t / 2.0f / length;
     const int32_t delta =
         SaturatingTruncate<int32_t>(straight * (lift - t * lift / length) + (1.0f - straight) * spline.second(t));
-    curve[x] = static_cast<uint8_t>(std::clamp(x + std::max(delta, 0), 0, 255));
+    curve[x] = Byte(x + std::max(delta, 0));
   }
 }
 

@@ -13,7 +13,7 @@ using namespace skin_soften;
 
 Result SkinSoften_VideoLutPath(CorvaneContext* context, BK_Plane* luma, int64_t kind) {
   const ToneValues tone = HandedOverTone(*context);
-  return SkinSoften_LutSmooth(context->mem_mgr, context->pool, luma, LevelOf(*context, 0), tone.brightness,
+  return SkinSoften_LutSmooth(context->mem_mgr, context->pool, luma, SmoothingLevel(*context, 0), tone.brightness,
                               tone.shadow_depth, kind);
 }
 
@@ -21,7 +21,7 @@ Result SkinSoften_VideoLutPath(CorvaneContext* context, BK_Plane* luma, int64_t 
 Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma) {
   const TMemHandle memory = context->mem_mgr;
   const ToneValues tone = HandedOverTone(*context);
-  const int64_t level = LevelOf(*context, 0);
+  const int64_t level = SmoothingLevel(*context, 0);
   const int32_t strength = SaturatingTruncate<int32_t>(70.0f * BK_FastPow(static_cast<float>(level) / 100.0f, 0.5f));
   const int64_t wide = (luma->width + luma->height) / 640 & ~int64_t{1};
   const int64_t radius = std::clamp<int64_t>(wide, 2, 6), factor = radius > 3 ? 4 : radius;

@@ -74,7 +74,7 @@ Result SkinSoften_VarianceStats(TMemHandle memory, BK_ThreadPool* pool, const BK
             SaturatingTruncate<int32_t>(static_cast<float>(strength) * (1.0f - variance / (variance + 3000.0f)));
         if (x >= (width & ~int64_t{7})) weight = weight * (mean + 768) >> 10;
         grid->mean->data[y * grid->mean->pitch + x] = static_cast<uint8_t>(mean);
-        grid->weight->data[y * grid->weight->pitch + x] = static_cast<uint8_t>(edge ? 0 : std::clamp(weight, 0, 255));
+        grid->weight->data[y * grid->weight->pitch + x] = static_cast<uint8_t>(edge ? 0 : Byte(weight));
       }
     return kOk;
   });
@@ -107,7 +107,7 @@ void BlendRow(const Blend& by, int64_t y, const BK_Plane& luma) {
     int32_t a = weights[column] * (x < (luma.width & ~int64_t{15}) ? body : rest) >> 8;
     if (p < by.skin) a = a * p * p / (by.skin * by.skin);
     const int32_t near = (p * (255 - a) + mean * a) >> 8;
-    const int32_t smooth = std::clamp(near + ((a * (near - mean)) >> 8), 0, 255);
+    const int32_t smooth = Byte(near + ((a * (near - mean)) >> 8));
     const int32_t m = mask[std::min(x >> by.mask_shift, by.mask.width - 1)];
     row[x] = static_cast<uint8_t>((p * (255 - m) + m * by.tone[smooth]) >> 8);
   }
@@ -130,7 +130,7 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   BK_Plane view = BK_PlaneSubView(luma, box.left * scale, box.top * scale, box.right * scale, box.bottom * scale);
   if (view.width < kSmallest || view.height <= kSmallest) return kOk;
 
-  const float level = static_cast<float>(LevelOf(*context, 0)) / 100.0f;
+  const float level = static_cast<float>(SmoothingLevel(*context, 0)) / 100.0f;
   Grid grid;
   Result result = SkinSoften_VarianceStats(memory, context->pool, view,
                                            SaturatingTruncate<int32_t>(255.0f * BK_FastPow(level, 0.5f)), &grid);

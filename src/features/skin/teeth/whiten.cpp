@@ -3,6 +3,7 @@
 #include "features/skin/pixels.h"
 #include "features/skin/teeth/teeth_mask.h"
 #include "kit/layout.h"
+#include "platform/saturate.h"
 
 namespace teeth {
 namespace {
@@ -42,7 +43,7 @@ Change ChangeOf(int32_t y, int32_t u, int32_t v, int32_t strength) {
   return {(strength * LightFactor(u)) >> 16, chroma};
 }
 
-void Add(uint8_t* sample, int32_t change) { *sample = static_cast<uint8_t>(std::clamp(*sample + change, 0, 255)); }
+void Add(uint8_t* sample, int32_t change) { *sample = Byte(*sample + change); }
 
 }  // namespace
 

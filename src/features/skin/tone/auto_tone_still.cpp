@@ -12,8 +12,6 @@
 
 namespace {
 
-uint8_t Byte(int32_t v) { return static_cast<uint8_t>(std::clamp(v, 0, 255)); }
-
 template <typename Use>
 void ForPixels(BK_ThreadPool* pool, const BK_Image& bgr, Use&& use) {
   BK_RunStripes(pool, bgr.height, 2, [&](int64_t, int64_t top, int64_t bottom) {

@@ -28,7 +28,6 @@ constexpr Shares kHalf = SharesOf(0.5, 0), kUFromRed = SharesOf(0.168736, 0), kV
 int32_t UOf(int32_t r, int32_t g, int32_t b) { return 128 - kUFromRed[r] - (kHalf[g] - kUFromRed[g]) + kHalf[b]; }
 int32_t VOf(int32_t r, int32_t g, int32_t b) { return 128 + kHalf[r] - (kHalf[g] - kVFromBlue[g]) - kVFromBlue[b]; }
 
-int32_t Byte(int32_t v) { return std::clamp(v, 0, 255); }
 int32_t Mix(int32_t a, int32_t b, int32_t weight) { return (a * (255 - weight) + b * weight) >> 8; }
 
 struct Colour {
@@ -89,8 +88,8 @@ class ColourTransform {
     c = {Mix(c.r, Mix(c.r, root_[c.r], mixed), t), Mix(c.g, Mix(c.g, root_[c.g], mixed), t),
          Mix(c.b, Mix(blue, root_[blue], mixed), t)};
 
-    *u = static_cast<uint8_t>(Byte(UOf(c.r, c.g, c.b)));
-    *v = static_cast<uint8_t>(Byte(VOf(c.r, c.g, c.b)));
+    *u = Byte(UOf(c.r, c.g, c.b));
+    *v = Byte(VOf(c.r, c.g, c.b));
   }
 
  private:
