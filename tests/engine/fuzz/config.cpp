@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "engine/context.h"
+
 // A decoder that takes its picture's size from the data, and sometimes fails.
 static int64_t Decode(TMemHandle memory, const uint8_t* data, int64_t length, uint8_t** plane, int64_t* width,
                       int64_t* height, int64_t* bits) {

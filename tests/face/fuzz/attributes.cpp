@@ -77,7 +77,8 @@ void TryRequest(const uint8_t* data, size_t size) {
     // How many there are is the caller's word for its own arrays.
     const FaceAttr_FaceInput faces = {request.box, request.code, std::min(request.count, 2)};
     FaceAttr_Result result = {};
-    estimate(nullptr, estimator, &picture, &faces, request.ax, request.ay, request.bx, request.by, &result);
+    static_cast<void>(
+        estimate(nullptr, estimator, &picture, &faces, request.ax, request.ay, request.bx, request.by, &result));
     estimator->video.Wait();  // so that the same input always does the same
   }
   FaceAttr_Uninit(nullptr, &estimator);
