@@ -145,7 +145,7 @@ TEST_F(Prepare, BadArguments) {
   EXPECT_EQ(count, -1);
 }
 
-TEST_F(Prepare, OutOfMemoryEndsItOrCostsAFeature) {
+TEST_F(Prepare, OutOfMemoryEndsItOrCostsAFeatureSlow) {
   for (int64_t n = 1;; ++n) {
     platform::FailAllocation(n);
     const Result result = Run(2);
