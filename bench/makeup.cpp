@@ -19,6 +19,7 @@
 #include "source_dir.h"
 #include "tools/common/drawn_makeup.h"
 #include "tools/common/frames.h"
+#include "tools/common/makeup.h"
 #include "tools/common/picture.h"
 
 namespace {
@@ -39,10 +40,7 @@ struct Portrait {
     if (!ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/portrait.png", &picture).empty()) std::abort();
     picture = Enlarge(picture, kScale);
     frame = FrameOf(picture.bgr, picture.width, picture.height);
-    image.format = kit::LayoutOf(frame->format)->makeup;
-    image.width = frame->width;
-    image.height = frame->height;
-    for (int i = 0; i < 2; ++i) image.plane[i] = frame->plane[i], image.pitch[i] = frame->pitch[i];
+    image = MakeupPictureOf(*frame);
     if (MK_Create(nullptr, &context) != kOk || MK_SetImage(context, &image) != kOk) std::abort();
     Forget();
   }
@@ -150,8 +148,7 @@ void MeasureLidMap() {
 void MeasureIrises() {
   static Portrait portrait;  // of its own: the others change theirs
   static const MkImage& frame = portrait.context->frame;
-  static const pixels::View view =
-      pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
+  static const pixels::View view = kit::PixelsOf(frame);
   static irisdetect::Eye eyes[2];
   static irisdetect::Circle irises[2];
   static cv::Mat out;

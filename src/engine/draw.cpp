@@ -12,9 +12,7 @@ namespace {
 // What is drawn on: one look-up of the format for many pixels.
 class Canvas {
  public:
-  explicit Canvas(const MkImage& image)
-      : pixels_(pixels::ViewOf(pixels::LayoutOfMkImage(image.format), image.width, image.height, image.plane,
-                               image.pitch)) {}
+  explicit Canvas(const MkImage& image) : pixels_(kit::PixelsOf(image)) {}
   void Fill(int64_t left, int64_t top, int64_t right, int64_t bottom, uint32_t colour) const {
     for (int64_t y = std::max<int64_t>(top, 0); y < std::min(bottom, pixels_.height); ++y)
       for (int64_t x = std::max<int64_t>(left, 0); x < std::min(right, pixels_.width); ++x)

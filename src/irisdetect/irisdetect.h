@@ -1,8 +1,7 @@
 // Finds the two irises of a face in a picture, and cuts out what of them shows between the lids. Knows pictures, points
 // and masks, not faces.
 //
-//   const pixels::View view =                                        // of an MkImage; ViewOf(picture) for a caller's
-//       pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
+//   const pixels::View view = kit::PixelsOf(frame);                  // of an MkImage; ViewOf(picture) for a caller's
 //   const irisdetect::Eye eyes[2] = {{{corner, upper_lid, other_corner, lower_lid}, mask}, ...};
 //   irisdetect::Circle irises[2];
 //   TRY(QIRIS_LocateIrises(memory, pool, view, eyes, irises));       // also leaves where an iris was not found

@@ -55,10 +55,6 @@ uint8_t* At(const MkImage& image, const Format& format, int plane, int64_t x, in
   return image.plane[plane] + (before.rows * image.pitch[plane] + before.samples) * format.bytes;
 }
 
-pixels::View PixelsOf(const MkImage& image) {
-  return pixels::ViewOf(pixels::LayoutOfMkImage(image.format), image.width, image.height, image.plane, image.pitch);
-}
-
 // One output sample of a smaller plane from its block of the source.
 uint8_t Brightest(const uint8_t* source, int64_t pitch, int64_t left, int64_t top, int64_t right, int64_t bottom) {
   uint8_t most = 0;
@@ -102,6 +98,10 @@ void Enlarge(const MkImage& source, MkImage* destination) {
 }
 
 }  // namespace
+
+pixels::View kit::PixelsOf(const MkImage& image) {
+  return pixels::ViewOf(pixels::LayoutOfMkImage(image.format), image.width, image.height, image.plane, image.pitch);
+}
 
 Result MK_AllocImage(TMemHandle memory, MkImage* image, uint32_t code, int32_t width, int32_t height) {
   const Format format(code);
@@ -214,18 +214,18 @@ Result MK_FillImage(MkImage* image, uint32_t value) {
 
 uint32_t MK_GetPixel(const MkImage* image, int64_t x, int64_t y) {
   if (x < 0 || y < 0 || x >= image->width || y >= image->height) return 0;
-  const pixels::View pixels = PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   const uint32_t value = pixels::ReadPixel(pixels, x, y);
   return pixels.layout != nullptr && pixels.layout->components == 1 ? value | 0x8080 : value;
 }
 
 void MK_SetPixel(MkImage* image, int64_t x, int64_t y, uint32_t value) {
-  if (x >= 0 && y >= 0 && x < image->width && y < image->height) pixels::WritePixel(PixelsOf(*image), x, y, value);
+  if (x >= 0 && y >= 0 && x < image->width && y < image->height) pixels::WritePixel(kit::PixelsOf(*image), x, y, value);
 }
 
 uint8_t MK_GetLuma(const MkImage* image, int64_t x, int64_t y) {
   if (x < 0 || y < 0 || x >= image->width || y >= image->height) return 0;
-  const pixels::View pixels = PixelsOf(*image);
+  const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->components == 0) return 0;
   return static_cast<uint8_t>(pixels::ReadPixel(pixels, x, y) >> 16);
 }

@@ -11,6 +11,7 @@
 #include "belvista/belvista.h"
 #include "kit/image.h"
 #include "pixels/codes.h"
+#include "pixels/view.h"
 
 using MkImage = ImageDesc;
 using MkPlane = BK_Plane;
@@ -33,6 +34,10 @@ void MK_FreeMask(TMemHandle memory, MkMask* mask);
 using OwnedMask = kit::Owned<MkMask, MK_AllocMask, MK_FreeMask>;     // (memory, &rect)
 MkPlane MK_MaskAsPlane(const MkMask* mask);                          // a view
 void MK_CopyMaskOverlap(const MkMask* source, MkMask* destination);  // where both rectangles meet
+
+namespace kit {
+pixels::View PixelsOf(const MkImage& image);  // without a layout for formats without single pixels
+}
 
 // Between pictures of one format; kErrorOtherWidth, with nothing written, into a smaller one.
 Result MK_CopyImage(const MkImage* source, MkImage* destination);

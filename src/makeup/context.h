@@ -10,7 +10,11 @@
 #include "makeup/makeup.h"
 #include "makeup/transforms.h"
 
-inline constexpr int kErrorNoFaceSet = -1203;  // no landmarks have been set
+inline constexpr int kErrorNoFaceSet = -1203;      // no landmarks have been set
+inline constexpr int kErrorOtherTemplate = -1501;  // grey planes in place of colours, or the other way round
+inline constexpr int kErrorNotGrey = -1502;
+inline constexpr int kErrorNoTemplate = -1506;
+inline constexpr int kErrorLayerCount = -1507;
 
 struct MkTemplate {  // a view; format 0: none
   MkImage image;

@@ -38,9 +38,6 @@ MkFixedTransform AlongEyes(const MkRect rects[2]) {
 
 // In the frame, between the lids.
 Result Search(MakeupContext* context) {
-  const MkImage& frame = context->frame;
-  const pixels::View view =
-      pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
   irisdetect::Eye eyes[2];
   for (int eye = 0; eye < 2; ++eye) {
     for (int i = 0; i < 4; ++i)
@@ -49,7 +46,7 @@ Result Search(MakeupContext* context) {
     eyes[eye].mask = *context->eyeMasks[eye];
   }
   irisdetect::Circle found[2];
-  TRY(QIRIS_LocateIrises(context->mem, context->pool, view, eyes, found));
+  TRY(QIRIS_LocateIrises(context->mem, context->pool, kit::PixelsOf(context->frame), eyes, found));
   ForgetRegions(context);
   for (int eye = 0; eye < 2; ++eye) {
     context->irisCircles.centre[eye] = {static_cast<float>(found[eye].x), static_cast<float>(found[eye].y)};

@@ -1,9 +1,8 @@
 // Maps that bend a line along a lid. The template is placed by its two ends; then each pixel finds the nearest place on
 // the lid's curve, and reads at the same place of the template's own curve, as far away from it.
-#include <array>
 #include <cmath>
 
-#include "face/landmarks.h"
+#include "kit/mask.h"
 #include "makeup/map_grid.h"
 #include "makeup/templates.h"
 
@@ -37,8 +36,8 @@ Result BendAlong(TMemHandle memory, const MkImage& frame, Line line, const MkPoi
     return BendAlong(memory, frame, line, lid, clockwise, Flip::kDone, map);
   }
   const MkRect room = Room(line.shape, onto_face, middle - lid[1]);
-  const MkRect seen = {std::max(room.left, 0), std::max(room.top, 0), std::min(room.right, frame.width),
-                       std::min(room.bottom, frame.height)};
+  MkRect seen = room;
+  BK_RectClip(&seen, 0, 0, frame.width, frame.height);
   float near = Parabola::kNowhere;
   const auto exact = [&](int32_t x, int32_t y, bool) {
     const MkPoint p = {static_cast<float>(x), static_cast<float>(y)};

@@ -116,8 +116,7 @@ Result MK_LipHighlightMask(TMemHandle memory, const MkImage* frame, const MkPoin
     if (gloss->point_count != 6) return kErrorBadPoint;
     if (gloss->image.format != MK_FMT_GREY) return kErrorNotGrey;
   }
-  const pixels::View view =
-      pixels::ViewOf(pixels::LayoutOfMkImage(frame->format), frame->width, frame->height, frame->plane, frame->pitch);
+  const pixels::View view = kit::PixelsOf(*frame);
   if (view.layout == nullptr) return kErrorInvalidArgument;
   *out = OwnedMask(memory, &lips->rect);
   OwnedMask inner(memory, &lips->rect), soft(memory, &lips->rect);

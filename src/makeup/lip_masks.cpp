@@ -18,10 +18,6 @@ namespace {
 
 using Histogram = std::array<int64_t, 256>;
 
-pixels::View ViewOf(const MkImage& frame) {
-  return pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
-}
-
 MkRect Inside(const MkRect& rect, const pixels::View& frame) {
   const MkRect whole = {0, 0, static_cast<int32_t>(frame.width), static_cast<int32_t>(frame.height)};
   return BK_RectIntersect(&rect, &whole);
@@ -146,7 +142,7 @@ Result BuildLipMask(MakeupContext* context, OwnedMask* out) {
   TRY(MK_BuildMouthOutlines(context));
   const MkCurve* const inner = whole_mouth ? nullptr : &context->mouthOutlines[1];
   TRY(MK_FillOutlineRing(context->mem, context->mouthOutlines[0], inner, MK_IsMouthClosed(context), out));
-  const pixels::View frame = ViewOf(context->frame);
+  const pixels::View frame = kit::PixelsOf(context->frame);
   if (frame.layout == nullptr) return kErrorInvalidArgument;
   TRY(whole_mouth ? WeighByRedness(context->mem, frame, out->get()) : RefineInnerEdge(context, frame, out->get()));
 

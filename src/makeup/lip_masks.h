@@ -4,8 +4,6 @@
 #include "makeup/context.h"
 #include "pixels/view.h"
 
-inline constexpr int kErrorNotGrey = -1502;
-
 // Where the lips in `frame` shine, as a mask over the rectangle of `lips`, which lies in the frame. `opening` is the
 // middle between the lips; strength, 0 to 256, lets more of the bright pixels in. Of the gloss template only the form
 // is checked: kErrorBadPoint unless it has six points, kErrorNotGrey unless it is grey.

@@ -117,8 +117,7 @@ Result MK_MeasureFaceRegion(MakeupContext* context, const MkImage* image, int64_
                                   MK_FMT_GREY, MK_FMT_PACKED6, MK_FMT_PACKED7};
   if (std::find(std::begin(kServed), std::end(kServed), image->format) == std::end(kServed))
     return kErrorUnsupportedFormat;
-  const pixels::View view =
-      pixels::ViewOf(pixels::LayoutOfMkImage(image->format), image->width, image->height, image->plane, image->pitch);
+  const pixels::View view = kit::PixelsOf(*image);
   if (view.layout == nullptr) return kErrorInvalidArgument;
   int64_t step = 1;
   while ((image->width / step) * (image->height / step) > kMostSamples) ++step;

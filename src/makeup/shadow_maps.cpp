@@ -1,5 +1,6 @@
 // Maps for eye shadow: a template that lies between the two lids bends along both. A place on the face is looked up by
 // its distance from the nearest points of the lids' curves, at the same points of the template's own.
+#include "kit/mask.h"
 #include "makeup/map_grid.h"
 #include "makeup/templates.h"
 
@@ -24,12 +25,9 @@ struct Lid {
     t = face.Nearest(p, row_start ? nullptr : &t);
     if (t == Parabola::kNowhere) return false;
     const MkPoint way = p - face.At(t);
-    MkPoint normal = QuarterTurn(drawn.Tangent(t));
-    if (Dot(normal, way) <= 0) normal = -1 * normal;
-    const float length = BK_FastSqrt(Dot(normal, normal));
-    if (length > 0) normal = normal / length;
+    MkPoint normal = NormalTowards(way, drawn.Tangent(t));
     if (t <= 1.0f / 3) normal = Turned(normal, (1.0f / 3 - t) * 0.7853982f, first_eye);  // the outer end fans out
-    *out = drawn.At(t) + BK_FastSqrt(Dot(way, way)) * normal;
+    *out = drawn.At(t) + Length(way) * normal;
     return true;
   }
 };
@@ -68,9 +66,8 @@ Result BuildMap(TMemHandle memory, const Eye& eye, const MkRect& shape, const Mk
     const auto read = [&](MkPoint q) { return back.At({std::trunc(q.x), std::trunc(q.y)}); };
     return Inside(shape, share * read(above) + (1 - share) * read(below));
   };
-  const MkRect room = Room(shape, onto_face, upper_drawn - eye.face[1]);
-  const MkRect seen = {std::max(room.left, 0), std::max(room.top, 0), std::min(room.right, frame.width),
-                       std::min(room.bottom, frame.height)};
+  MkRect seen = Room(shape, onto_face, upper_drawn - eye.face[1]);
+  BK_RectClip(&seen, 0, 0, frame.width, frame.height);
   return WalkGrid(memory, seen, step, LoneNeighbour::kCopied, exact, map);
 }
 
@@ -88,7 +85,7 @@ Eye EyeOf(const MkPoint quad[4], const MkPoint shape[4], bool first, bool even_a
 int32_t StepFor(const MakeupContext& context) {
   const MkPoint across = context.faceContour[8] - context.faceContour[0];
   const MkPoint down = context.faceContour[4] - context.foreheadPoints[1];
-  return BK_FastSqrt(Dot(down, down)) < 600 || BK_FastSqrt(Dot(across, across)) < 375 ? 4 : 8;
+  return Length(down) < 600 || Length(across) < 375 ? 4 : 8;
 }
 
 Result BuildMaps(MakeupContext* context, const MkTemplate& shape, const MkImage& frame, bool even_arch,
@@ -101,9 +98,11 @@ Result BuildMaps(MakeupContext* context, const MkTemplate& shape, const MkImage&
     points[0][i] = {x, y};
     points[1][i] = {static_cast<float>(rect.right - 1) - x, y};
   }
-  return kit::RunEach(context->pool, 2, [&](int64_t i) {
-    return BuildMap(context->mem, EyeOf(context->eyeQuads[i], points[i], i == 0, even_arch), rect, frame,
-                    StepFor(*context), &maps[i]);
+  return kit::RunEach(context->pool, 2, [&](int64_t i) -> Result {
+    TRY(BuildMap(context->mem, EyeOf(context->eyeQuads[i], points[i], i == 0, even_arch), rect, frame,
+                 StepFor(*context), &maps[i]));
+    maps[i].mirrored = i == 1;
+    return kOk;
   });
 }
 
@@ -115,11 +114,10 @@ Result BuildLidMaps(MakeupContext* context, int region, const MkTemplate& shape,
   maps.region = own;
   if (!maps.upperDone) TRY(BuildMaps(context, shape, frame, false, maps.upper));
   maps.upperDone = true;
-  maps.upper[1].mirrored = true;
   const auto& line = region == kLinerRegion ? context->eyeliner : context->eyelash;
   if (line.lowerEnabled == 0 || maps.lowerDone) return kOk;
   TRY(BuildMaps(context, shape, frame, false, maps.lower));
-  maps.lowerDone = maps.lower[1].mirrored = true;
+  maps.lowerDone = true;
   return kOk;
 }
 

@@ -29,6 +29,8 @@ namespace makeup {
 
 // How many times a template of lashes is made smaller before its map reads it: fine hairs would become rows of dots.
 int32_t LashReduction(const MakeupContext* context, const MkTemplate& lashes);
+// Means of whole blocks; the template becomes a view of `smaller`.
+Result ShrinkBy(TMemHandle memory, int32_t by_x, int32_t by_y, MkMask* shape, OwnedMask* smaller);
 
 }  // namespace makeup
 

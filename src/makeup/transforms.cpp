@@ -126,8 +126,7 @@ Result MK_RotateImage(TMemHandle memory, MkImage* image, int64_t sin, int64_t co
 }
 
 int64_t MK_MeanEyeLuma(const MkImage* image, const MkMask irises[2], const MkFixedTransform& t) {
-  const pixels::Layout* layout = pixels::LayoutOfMkImage(image->format);
-  const pixels::View view = pixels::ViewOf(layout, image->width, image->height, image->plane, image->pitch);
+  const pixels::View view = kit::PixelsOf(*image);
   if (view.layout == nullptr || !view.layout->yuv || view.layout->components != 3 || view.Parts()[0].data == nullptr)
     return kUnknownPicture;
   return (MeanAround(view, irises[0], t) + MeanAround(view, irises[1], t)) / 2;

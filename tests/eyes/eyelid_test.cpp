@@ -123,18 +123,7 @@ TEST(Eyelid, KeepsToFrameAndMemory) {
       EXPECT_EQ(Draw(stage, crease), kOk) << x << ", " << y;
     }
   const Face face;
-  const int64_t live = platform::LiveHeapBlocks();
-  bool failed = true;
-  for (int64_t n = 1; failed; ++n) {
-    {
-      MakeupStage stage = face.On();
-      platform::FailAllocation(n);
-      const Result result = Draw(stage, crease);
-      failed = platform::FailAllocation(0) == 0;
-      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
-    }
-    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
-  }
+  SurviveEveryFailure([&] { return face.On(); }, kAsItIs, [&](MakeupStage& stage) { return Draw(stage, crease); });
 }
 
 }  // namespace

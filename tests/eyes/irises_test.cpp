@@ -195,32 +195,17 @@ TEST(Irises, LookTheSameInEveryFormat) {
 
 TEST(Irises, SurviveEveryFailedAllocation) {
   const Eyes eyes;
-  const int64_t live = platform::LiveHeapBlocks();
-  for (int64_t n = 1;; ++n) {
-    ASSERT_LT(n, 1000);
-    bool failed;
-    {
-      MakeupStage stage = eyes.On();
-      ASSERT_EQ(eyes.GiveTo(stage), kOk);
-      platform::FailAllocation(n);
-      const Result result = DrawAll(stage, 60);
-      failed = platform::FailAllocation(0) == 0;
-      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
-    }
-    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
-    if (!failed) break;
-  }
+  SurviveEveryFailure([&] { return eyes.On(); }, [&](MakeupStage& stage) { ASSERT_EQ(eyes.GiveTo(stage), kOk); },
+                      [](MakeupStage& stage) { return DrawAll(stage, 60); });
 }
 
 #ifdef BELVISTA_PHOTOS
 
 // Places and colours that people judged good, within 5 %.
 TEST(Irises, LookRightOnThePortrait) {
-  const FacePhoto small = Portrait();
-  const Picture photo = Enlarge(small.picture, 4);
-  FacePoints points = small.points;
-  for (auto& point : points)
-    for (float& at : point) at = 4 * (at + 0.5f) - 0.5f;
+  const FacePhoto large = LargePortrait(4);
+  const Picture& photo = large.picture;
+  const FacePoints& points = large.points;
   const IrisCircle circles[2] = {{816, 406, 15}, {987, 415, 15}};
   const auto stage = [&] { return MakeupStage(photo.bgr, photo.width, photo.height, points); };
   const MakeupStage before = stage();

@@ -269,30 +269,17 @@ TEST(LidLines, KeepToFrameAndMemory) {
     for (int x = 0; x < kSide; ++x)
       ASSERT_EQ(half.Yuv(x, y) >> 16, x < 256 ? expected.Yuv(x, y) >> 16 : kDim) << x << ", " << y;
 
-  const int64_t live = platform::LiveHeapBlocks();
-  bool failed = true;
-  for (int64_t n = 1; failed; ++n) {
-    {
-      MakeupStage stage = Even(Face());
-      platform::FailAllocation(n);
-      const Result result = draw(stage);
-      failed = platform::FailAllocation(0) == 0;
-      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
-      ASSERT_TRUE(failed || Equal(stage, expected));
-    }
-    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
-  }
+  SurviveEveryFailure([] { return Even(Face()); }, kAsItIs, draw,
+                      [&](MakeupStage& stage, bool failed) { ASSERT_TRUE(failed || Equal(stage, expected)); });
 }
 
 #ifdef BELVISTA_PHOTOS
 
 // Places and colours that people judged good, within 5 %.
 TEST(LidLines, LookRightOnThePortrait) {
-  const FacePhoto small = Portrait();
-  const Picture photo = Enlarge(small.picture, 4);
-  FacePoints points = small.points;
-  for (auto& point : points)
-    for (float& at : point) at = 4 * (at + 0.5f) - 0.5f;
+  const FacePhoto large = LargePortrait(4);
+  const Picture& photo = large.picture;
+  const FacePoints& points = large.points;
   const Shape liner(drawn_makeup::Liner()), lashes(drawn_makeup::Lashes());
   const struct {
     const char* name;

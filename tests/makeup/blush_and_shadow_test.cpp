@@ -333,33 +333,16 @@ TEST(BlushAndShadow, SurviveEveryFailedAllocation) {
     TRY(DrawBlush(stage, blush, 50));
     return DrawShadow(stage, shadow, 50, 3);
   };
-  const int64_t live = platform::LiveHeapBlocks();
-  for (int64_t n = 1;; ++n) {
-    ASSERT_LT(n, 1000);
-    bool failed;
-    {
-      MakeupStage stage = face.On();
-      LoadPack(stage.context);
-      platform::FailAllocation(n);
-      const Result result = draw(stage);
-      failed = platform::FailAllocation(0) == 0;
-      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
-    }
-    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
-    if (!failed) break;
-  }
+  SurviveEveryFailure([&] { return face.On(); }, [](MakeupStage& stage) { LoadPack(stage.context); }, draw);
 }
 
 #ifdef BELVISTA_PHOTOS
 
 // Places and colours that people judged good, within 5 %.
 TEST(BlushAndShadow, LookRightOnThePortrait) {
-  constexpr int kScale = 4;
-  const FacePhoto small = Portrait();
-  const Picture photo = Enlarge(small.picture, kScale);
-  FacePoints points = small.points;
-  for (auto& point : points)
-    for (float& at : point) at = kScale * (at + 0.5f) - 0.5f;
+  const FacePhoto large = LargePortrait(4);
+  const Picture& photo = large.picture;
+  const FacePoints& points = large.points;
   const Shape blush(drawn_makeup::Blush()), shadow(drawn_makeup::EyeShadow());
   const struct {
     const char* name;

@@ -276,33 +276,17 @@ TEST(Lips, SurviveEveryFailedAllocation) {
     return Lip_ProcessLipBeauty(stage.context, &stage.image);
   };
   ASSERT_EQ(draw(expected), kOk);
-  const int64_t live = platform::LiveHeapBlocks();
-  for (int64_t n = 1;; ++n) {
-    ASSERT_LT(n, 1000);
-    bool failed;
-    {
-      MakeupStage stage = face.On(BK_FMT_NV21);
-      platform::FailAllocation(n);
-      const Result result = draw(stage);
-      failed = platform::FailAllocation(0) == 0;
-      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
-      ASSERT_EQ(MK_GetLipMask(stage.context, nullptr), kOk) << n;
-    }
-    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
-    if (!failed) break;
-  }
+  SurviveEveryFailure([&] { return face.On(BK_FMT_NV21); }, kAsItIs, draw,
+                      [](MakeupStage& stage, bool) { ASSERT_EQ(MK_GetLipMask(stage.context, nullptr), kOk); });
 }
 
 #ifdef BELVISTA_PHOTOS
 
 // Colours that people judged good.
 TEST(Lips, LookRightOnThePortrait) {
-  constexpr int kScale = 4;
-  const FacePhoto small = Portrait();
-  const Picture photo = Enlarge(small.picture, kScale);
-  FacePoints points = small.points;
-  for (auto& point : points)
-    for (float& at : point) at = kScale * (at + 0.5f) - 0.5f;
+  const FacePhoto large = LargePortrait(4);
+  const Picture& photo = large.picture;
+  const FacePoints& points = large.points;
   const auto stage_of = [&] { return MakeupStage(photo.bgr, photo.width, photo.height, points); };
   const struct {
     int64_t tone, saturation, lipstick;

@@ -62,3 +62,26 @@ struct Shape {
   Material material;
   MakeupTemplate shape = {};
 };
+
+// Lets each allocation of `draw` fail once, on a stage of its own: it says so or does its work, and leaves nothing
+// behind. `check(stage, failed)` looks at the stage afterwards.
+inline constexpr auto kNoCheck = [](MakeupStage&, bool) {};
+template <typename Make, typename Prepare, typename Draw, typename Check = decltype(kNoCheck)>
+void SurviveEveryFailure(Make make, Prepare prepare, Draw draw, Check check = kNoCheck) {
+  const int64_t live = platform::LiveHeapBlocks();
+  bool failed = true;
+  for (int64_t n = 1; failed; ++n) {
+    ASSERT_LT(n, 1000);
+    {
+      MakeupStage stage = make();
+      prepare(stage);
+      platform::FailAllocation(n);
+      const Result result = draw(stage);
+      failed = platform::FailAllocation(0) == 0;
+      ASSERT_EQ(result, failed ? kErrorNoMemory : kOk) << n;
+      check(stage, failed);
+    }
+    ASSERT_EQ(platform::LiveHeapBlocks(), live) << n;
+  }
+}
+inline constexpr auto kAsItIs = [](MakeupStage&) {};

@@ -119,4 +119,14 @@ inline FacePhoto Portrait() {
   return photo;
 }
 
+// As a camera still: enlarged smoothly, the points with it.
+inline FacePhoto LargePortrait(int scale) {
+  FacePhoto photo = Portrait();
+  photo.picture = Enlarge(photo.picture, scale);
+  for (auto& point : photo.points)
+    for (float& at : point) at = static_cast<float>(scale) * (at + 0.5f) - 0.5f;
+  for (int32_t& at : photo.rect) at *= scale;
+  return photo;
+}
+
 #endif

@@ -9,7 +9,7 @@
 #include "kit/mask.h"
 #include "makeup/blend.h"
 #include "makeup/irises.h"
-#include "makeup/lip_masks.h"
+#include "makeup/setters.h"
 
 namespace eyes {
 namespace {
@@ -320,13 +320,10 @@ constexpr VersionInfo kVersion = {0, 1, 2, 2, "CatchLight 1.2.0.2", "2026", "Bel
 
 const VersionInfo* CatchLight_GetVersion() { return &eyes::kVersion; }
 Result CatchLight_SetLevel(MakeupContext* context, int64_t level) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  context->catchLight.level = level;
-  return kOk;
+  return makeup::Set(context, &MakeupContext::catchLight, &MakeupContext::Iris::level, level);
 }
 Result CatchLight_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetTemplate(&context->catchLight.shape, shape);
+  return makeup::SetShape(context, &MakeupContext::catchLight, &MakeupContext::Iris::shape, shape);
 }
 Result CatchLight_Process(MakeupContext* context, ImageDesc* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "features/eyes/iris_walk.h"
-#include "kit/convert.h"
+#include "features/makeup/layers.h"
 #include "makeup/blend.h"
 #include "makeup/templates.h"
 #include "platform/saturate.h"
@@ -13,20 +13,6 @@ namespace eyes {
 namespace {
 
 using Layers = std::array<OwnedMask, 4>;  // blue, green, red, and 255 - alpha
-
-Result LoadLayer(TMemHandle memory, const MkImage& drawn, int layer, OwnedMask* out) {
-  const MkRect rect = {0, 0, drawn.width, drawn.height};
-  *out = OwnedMask(memory, &rect);
-  if (!*out) return kErrorNoMemory;
-  const bool alpha = layer == 3;
-  const int plane = alpha ? 0 : 1, step = alpha ? 1 : 3, first = alpha ? 0 : layer;
-  for (int64_t y = 0; y < rect.bottom; ++y) {
-    const uint8_t* const from = drawn.plane[plane] + y * drawn.pitch[plane] + first;
-    uint8_t* const row = (*out)->data + y * (*out)->pitch;
-    for (int64_t x = 0; x < rect.right; ++x) row[x] = from[x * step];
-  }
-  return kOk;
-}
 
 // Both colours are R << 16 | G << 8 | B.
 uint32_t Tinted(uint32_t skin, uint32_t ink, int64_t weight) {
@@ -48,10 +34,7 @@ void Blend(const pixels::View& frame, const Layers& layers, int64_t strength) {
     const int64_t weight = (255 - WeightAt(*layers[3], x, y)) * strength / 128;
     if (weight == 0) return;
     const auto at = [&](int layer) { return uint32_t{WeightAt(*layers[static_cast<size_t>(layer)], x, y)}; };
-    uint32_t rgb, yuv = static_cast<uint32_t>(colour->y << 16 | colour->u << 8 | colour->v);
-    BK_YuvToRgb(yuv, &rgb);
-    BK_RgbToYuv(Tinted(rgb, at(2) << 16 | at(1) << 8 | at(0), weight), &yuv);
-    *colour = {yuv >> 16 & 255, yuv >> 8 & 255, yuv & 255};
+    *colour = Yuv::FromRgb(Tinted(colour->Rgb(), at(2) << 16 | at(1) << 8 | at(0), weight));
   });
 }
 
@@ -64,7 +47,8 @@ Result DrawColouredLine(MakeupContext* context, const MkImage& frame, const MkTe
   Layers eyes[2];
   for (int layer = 0; layer < 4; ++layer) {
     OwnedMask drawn;
-    TRY(LoadLayer(context->mem, shape.image, layer, &drawn));
+    const bool alpha = layer == 3;
+    TRY(makeup::CopyComponent(context->mem, shape.image, alpha ? 0 : 1, alpha ? 1 : 3, alpha ? 0 : layer, &drawn));
     for (int eye = 0; eye < 2; ++eye)
       TRY(MK_MergeMask(context->mem, drawn.get(), &maps[eye], kMergeNearest, 255,
                        &eyes[eye][static_cast<size_t>(layer)]));

@@ -4,33 +4,18 @@
 #include <cmath>
 
 #include "features/eyes/eyes.h"
+#include "features/eyes/iris_walk.h"
 #include "features/makeup/layers.h"
-#include "kit/convert.h"
+#include "makeup/setters.h"
 #include "makeup/templates.h"
-#include "pixels/view.h"
 
 namespace eyes {
 namespace {
 
-constexpr int kErrorNotColoured = -1501;  // a template without colours and alpha
-constexpr int64_t kBrightest = 120;       // on brighter faces a crease would look painted
+constexpr int64_t kBrightest = 120;  // on brighter faces a crease would look painted
 
 // Alpha first, then blue, green, red.
 using Parts = std::array<OwnedMask, 4>;
-
-Result Load(TMemHandle memory, const MkTemplate& shape, Parts* parts) {
-  const MkRect rect = {0, 0, shape.image.width, shape.image.height};
-  for (int i = 0; i < 4; ++i) {
-    OwnedMask& part = (*parts)[i] = OwnedMask(memory, &rect);
-    if (!part) return kErrorNoMemory;
-    const int plane = i == 0 ? 1 : 0, step = i == 0 ? 1 : 3, first = i == 0 ? 0 : i - 1;
-    for (int64_t y = 0; y < rect.bottom; ++y) {
-      const uint8_t* const from = shape.image.plane[plane] + y * shape.image.pitch[plane] + first;
-      for (int64_t x = 0; x < rect.right; ++x) part->data[y * part->pitch + x] = from[x * step];
-    }
-  }
-  return kOk;
-}
 
 bool Same(MkPoint a, MkPoint b) { return std::abs(a.x - b.x) < 1e-6f && std::abs(a.y - b.y) < 1e-6f; }
 
@@ -58,36 +43,19 @@ Result Place(MakeupContext* context, const MkTemplate& shape, const Parts& drawn
   return kOk;
 }
 
-// One pixel, Y << 16 | U << 8 | V, times the colour at `at` of the parts. `weight`: 0 to 65536.
-uint32_t Multiplied(uint32_t yuv, const Parts& parts, int64_t at, uint32_t weight) {
-  uint32_t rgb, product = 0;
-  BK_YuvToRgb(yuv, &rgb);
-  for (int i = 0; i < 3; ++i) {
-    const uint32_t c = rgb >> 8 * i & 255, by = parts[i + 1]->data[at];
-    product |= (c * (65536 - weight) + (c * by >> 8) * weight) >> 16 << 8 * i;
-  }
-  BK_RgbToYuv(product, &yuv);
-  return yuv;
-}
-
-// Two pixels share their chroma, which becomes the mean of both. `strength`: 0 to 255.
+// Multiplies the frame by the parts' colours. `strength`: 0 to 255.
 void Blend(const pixels::View& frame, const Parts& parts, uint32_t strength) {
-  const MkMask& alpha = *parts[0];
-  MkRect rect = alpha.rect;
-  BK_RectClip(&rect, 0, 0, frame.width, frame.height);
-  rect.left = (rect.left + 1) & ~1, rect.right &= ~1;
-  if (frame.layout->chroma_y == 1) rect.top = (rect.top + 1) & ~1, rect.bottom &= ~1;
-  for (int64_t y = rect.top; y < rect.bottom; ++y)
-    for (int64_t x = rect.left; x < rect.right; x += 2) {
-      const int64_t at = (y - alpha.rect.top) * alpha.pitch + x - alpha.rect.left;
-      const uint32_t first = alpha.data[at] * strength, second = alpha.data[at + 1] * strength;
-      if (first + second == 0) continue;
-      const uint32_t a = Multiplied(pixels::ReadPixel(frame, x, y), parts, at, first);
-      const uint32_t b = Multiplied(pixels::ReadPixel(frame, x + 1, y), parts, at + 1, second);
-      const uint32_t u = ((a >> 8 & 255) + (b >> 8 & 255)) / 2, v = ((a & 255) + (b & 255)) / 2;
-      pixels::WritePixel(frame, x, y, (a & 0xFF0000) | u << 8 | v);
-      pixels::WritePixel(frame, x + 1, y, (b & 0xFF0000) | u << 8 | v);
+  ForBox(frame, parts[0]->rect, [&](int64_t x, int64_t y, Yuv* colour) {
+    const uint32_t weight = WeightAt(*parts[0], x, y) * strength;
+    if (weight == 0) return;
+    const uint32_t rgb = colour->Rgb();
+    uint32_t product = 0;
+    for (size_t i = 0; i < 3; ++i) {
+      const uint32_t c = rgb >> 8 * i & 255, by = WeightAt(*parts[i + 1], x, y);
+      product |= (c * (65536 - weight) + (c * by >> 8) * weight) >> 16 << 8 * i;
     }
+    *colour = Yuv::FromRgb(product);
+  });
 }
 
 Result Draw(MakeupContext* context, const MkImage& frame, const MkTemplate& shape, int64_t level) {
@@ -95,15 +63,15 @@ Result Draw(MakeupContext* context, const MkImage& frame, const MkTemplate& shap
   if (frame.format != MK_FMT_YUYV && frame.format != MK_FMT_NV12 && frame.format != MK_FMT_NV21)
     return kErrorUnsupportedFormat;
   Parts drawn, placed[2];
-  TRY(Load(context->mem, shape, &drawn));
+  TRY(makeup::CopyComponent(context->mem, shape.image, 1, 1, 0, &drawn[0]));
+  for (int i = 0; i < 3; ++i) TRY(makeup::CopyComponent(context->mem, shape.image, 0, 3, i, &drawn[i + 1]));
   // The right eye's points run from its inner corner. Taken the other way round they mirror the template.
   const auto& quads = context->eyeQuads;
   const MkPoint eyes[2][3] = {{quads[0][0], quads[0][1], quads[0][2]}, {quads[1][2], quads[1][1], quads[1][0]}};
   TRY(kit::RunEach(context->pool, 2, [&](int64_t eye) {
     return Place(context, shape, drawn, eyes[eye], *context->eyeMasks[eye], &placed[eye]);
   }));
-  const pixels::View view =
-      pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
+  const pixels::View view = FrameView(frame);
   if (view.layout == nullptr) return kErrorInvalidArgument;
   for (const Parts& parts : placed)
     if (parts[0]) Blend(view, parts, static_cast<uint32_t>(std::min<int64_t>(level, 100) * 255 / 100));
@@ -113,21 +81,19 @@ Result Draw(MakeupContext* context, const MkImage& frame, const MkTemplate& shap
 }  // namespace
 }  // namespace eyes
 
+using Block = decltype(MakeupContext::doubleEyelid);
 Result DoubleEyelid_SetLevel(MakeupContext* context, int64_t level) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  context->doubleEyelid.level = level;
-  return kOk;
+  return makeup::Set(context, &MakeupContext::doubleEyelid, &Block::level, level);
 }
 Result DoubleEyelid_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetTemplate(&context->doubleEyelid.shape, shape);
+  return makeup::SetShape(context, &MakeupContext::doubleEyelid, &Block::shape, shape);
 }
 Result DoubleEyelid_Process(MakeupContext* context, ImageDesc* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
   const auto& lid = context->doubleEyelid;
   if (lid.level < 1) return kOk;
   if (context->faceValid == 0) return kErrorNoFaceSet;
-  if (lid.shape.image.format != MK_FMT_PACKED7_ALPHA) return eyes::kErrorNotColoured;
+  if (lid.shape.image.format != MK_FMT_PACKED7_ALPHA) return kErrorOtherTemplate;
   const MkImage frame = MK_ToInternalImage(image);
   int64_t brightness = 0;
   TRY(MK_MeasureFaceRegion(context, &frame, &brightness));

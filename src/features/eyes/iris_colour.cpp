@@ -3,22 +3,16 @@
 
 #include "features/eyes/eyes.h"
 #include "features/eyes/iris_walk.h"
-#include "features/makeup/layers.h"
 #include "kit/convert.h"
 #include "makeup/irises.h"
+#include "makeup/setters.h"
 
 namespace eyes {
 namespace {
 
 using Iris = MakeupContext::Iris;
 
-constexpr int kErrorOtherTemplate = -1501;
-
-Yuv YuvOf(uint32_t red, uint32_t green, uint32_t blue) {
-  uint32_t yuv;
-  BK_RgbToYuv(red << 16 | green << 8 | blue, &yuv);
-  return {yuv >> 16 & 255, yuv >> 8 & 255, yuv & 255};
-}
+Yuv YuvOf(uint32_t red, uint32_t green, uint32_t blue) { return Yuv::FromRgb(red << 16 | green << 8 | blue); }
 
 // How far pixels are from the middle of an iris's box, squared; `reach` is that of its corners.
 struct Distance {
@@ -89,7 +83,7 @@ void Tint(const pixels::View& frame, const MkMask& iris, const MkImage& pattern,
 Result ColourIrises(const MakeupContext& context, const MkImage& frame, const MkMask (&irises)[2]) {
   const Iris& look = context.eyeColour;
   const MkImage& shape = look.shape.image;
-  if (shape.format == 0) return makeup::kErrorNoTemplate;
+  if (shape.format == 0) return kErrorNoTemplate;
   const pixels::View view = FrameView(frame);
   if (view.layout == nullptr) return kErrorUnsupportedFormat;
   for (const MkMask& iris : irises) ToneIris(view, iris);
@@ -167,7 +161,7 @@ Result PutInLenses(const MakeupContext& context, const MkImage& frame, const MkM
   const MkImage& shape = look.shape.image;
   const int64_t level = 6 * look.level / 8;
   if (level < 1) return kOk;
-  if (shape.format == 0) return makeup::kErrorNoTemplate;
+  if (shape.format == 0) return kErrorNoTemplate;
   int weights = 0;  // the plane that says where the look's colour goes; 0: none does
   if (shape.format == MK_FMT_PACKED7_ALPHA)
     weights = 1;
@@ -197,13 +191,6 @@ Result Process(MakeupContext* context, const ImageDesc* image, Iris MakeupContex
   return draw(*context, MK_ToInternalImage(image), irises);
 }
 
-template <typename Value>
-Result Set(MakeupContext* context, Iris MakeupContext::*look, Value Iris::*field, Value value) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  (context->*look).*field = value;
-  return kOk;
-}
-
 constexpr VersionInfo kColourVersion = {0, 1, 3, 1, "EyeColor 1.3.0.1", "2026", "Belvista eye colour"};
 constexpr VersionInfo kLensVersion = {0, 1, 3, 3, "ContactLens 1.3.0.3", "2026", "Belvista lenses"};
 
@@ -214,14 +201,13 @@ using eyes::Iris;
 
 const VersionInfo* EyeColor_GetVersion() { return &eyes::kColourVersion; }
 Result EyeColor_SetLevel(MakeupContext* context, int64_t level) {
-  return eyes::Set(context, &MakeupContext::eyeColour, &Iris::level, level);
+  return makeup::Set(context, &MakeupContext::eyeColour, &Iris::level, level);
 }
 Result EyeColor_SetColor(MakeupContext* context, uint32_t colour) {
-  return eyes::Set(context, &MakeupContext::eyeColour, &Iris::colour, colour);
+  return makeup::Set(context, &MakeupContext::eyeColour, &Iris::colour, colour);
 }
 Result EyeColor_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetTemplate(&context->eyeColour.shape, shape);
+  return makeup::SetShape(context, &MakeupContext::eyeColour, &Iris::shape, shape);
 }
 Result EyeColor_Process(MakeupContext* context, ImageDesc* image) {
   return eyes::Process(context, image, &MakeupContext::eyeColour, eyes::ColourIrises);
@@ -229,16 +215,14 @@ Result EyeColor_Process(MakeupContext* context, ImageDesc* image) {
 
 const VersionInfo* ContactLens_GetVersion() { return &eyes::kLensVersion; }
 Result ContactLens_SetLevel(MakeupContext* context, int64_t level) {
-  return eyes::Set(context, &MakeupContext::contactLens, &Iris::level, level);
+  return makeup::Set(context, &MakeupContext::contactLens, &Iris::level, level);
 }
 Result ContactLens_SetColor(MakeupContext* context, uint32_t colour) {
-  return eyes::Set(context, &MakeupContext::contactLens, &Iris::colour, colour);
+  return makeup::Set(context, &MakeupContext::contactLens, &Iris::colour, colour);
 }
 Result ContactLens_SetTemplate(MakeupContext* context, const MakeupTemplate* shape, int64_t actual_size) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  TRY(makeup::SetTemplate(&context->contactLens.shape, shape));
-  context->contactLens.actualSize = actual_size;
-  return kOk;
+  TRY(makeup::SetShape(context, &MakeupContext::contactLens, &Iris::shape, shape));
+  return makeup::Set(context, &MakeupContext::contactLens, &Iris::actualSize, actual_size);
 }
 Result ContactLens_Process(MakeupContext* context, ImageDesc* image) {
   return eyes::Process(context, image, &MakeupContext::contactLens, eyes::PutInLenses);

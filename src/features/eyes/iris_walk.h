@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "kit/convert.h"
 #include "kit/mk_image.h"
 #include "kit/rows.h"
 #include "pixels/view.h"
@@ -11,6 +12,18 @@ namespace eyes {
 
 struct Yuv {
   int64_t y, u, v;
+
+  // From and to R << 16 | G << 8 | B.
+  static Yuv FromRgb(uint32_t rgb) {
+    uint32_t yuv;
+    BK_RgbToYuv(rgb, &yuv);
+    return {yuv >> 16 & 255, yuv >> 8 & 255, yuv & 255};
+  }
+  uint32_t Rgb() const {
+    uint32_t rgb;
+    BK_YuvToRgb(static_cast<uint32_t>(y << 16 | u << 8 | v), &rgb);
+    return rgb;
+  }
 };
 
 inline uint8_t& WeightAt(const MkMask& iris, int64_t x, int64_t y) {
@@ -19,8 +32,7 @@ inline uint8_t& WeightAt(const MkMask& iris, int64_t x, int64_t y) {
 
 // Without a layout for frames that have no luma.
 inline pixels::View FrameView(const MkImage& frame) {
-  const pixels::View view =
-      pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height, frame.plane, frame.pitch);
+  const pixels::View view = kit::PixelsOf(frame);
   const bool fits = view.layout != nullptr && view.layout->yuv && view.layout->components == 3;
   return fits ? view : pixels::View{};
 }

@@ -6,7 +6,7 @@
 #include "features/eyes/eyes.h"
 #include "features/makeup/layers.h"
 #include "makeup/blend.h"
-#include "makeup/lip_masks.h"
+#include "makeup/setters.h"
 #include "makeup/templates.h"
 
 namespace eyes {
@@ -35,14 +35,8 @@ Result Draw(MakeupContext* context, MkImage* frame, const Kind& kind, const MkTe
   if (shape.image.format != MK_FMT_GREY) return kErrorNotGrey;
   MkMask ink = makeup::LayerOf(shape, 0);
   OwnedMask smaller;
-  if (const int32_t n = kind.region == kLashRegion ? makeup::LashReduction(context, shape) : 1; n > 1) {
-    const MkRect rect = {0, 0, ink.rect.right / n, ink.rect.bottom / n};
-    smaller = OwnedMask(context->mem, &rect);
-    if (!smaller) return kErrorNoMemory;
-    MK_ResizePlane(ink.data, ink.pitch, ink.rect.right, ink.rect.bottom, smaller->data, smaller->pitch, rect.right,
-                   rect.bottom, 4);
-    ink = *smaller;
-  }
+  const int32_t n = kind.region == kLashRegion ? makeup::LashReduction(context, shape) : 1;
+  if (n > 1) TRY(makeup::ShrinkBy(context->mem, n, n, &ink, &smaller));
   for (const MkCoordMap& map : maps) {
     OwnedMask mask;
     TRY(MK_MergeMask(context->mem, &ink, &map, kind.reading, 255, &mask));
@@ -78,17 +72,10 @@ Result Process(MakeupContext* context, const ImageDesc* image, const Kind& kind)
   return line.lowerEnabled != 0 ? Draw(context, &frame, kind, line.lower, maps.lower, level * 256 / 100) : Result(kOk);
 }
 
-template <typename Value>
-Result Set(MakeupContext* context, const Kind& kind, Value Line::*field, Value value) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  (context->*kind.line).*field = value;
-  return kOk;
-}
 // Maps are made for one template.
 Result SetTemplate(MakeupContext* context, const Kind& kind, MkTemplate Line::*field, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  if (context->templateMaps.region == kind.region) context->templateMaps.region = -1;
-  return makeup::SetTemplate(&((context->*kind.line).*field), shape);
+  if (context != nullptr && context->templateMaps.region == kind.region) context->templateMaps.region = -1;
+  return makeup::SetShape(context, kind.line, field, shape);
 }
 
 constexpr VersionInfo kLinerVersion = {0, 1, 2, 24, "EyeLiner 1.2.0.24", "2026", "Belvista eyeliner"};
@@ -101,13 +88,13 @@ using eyes::kLashes, eyes::kLiner, eyes::Line;
 
 const VersionInfo* EyeLiner_GetVersion() { return &eyes::kLinerVersion; }
 Result EyeLiner_SetLevel(MakeupContext* context, int64_t level) {
-  return eyes::Set(context, kLiner, &Line::level, level);
+  return makeup::Set(context, &MakeupContext::eyeliner, &Line::level, level);
 }
 Result EyeLiner_SetColor(MakeupContext* context, uint32_t colour) {
-  return eyes::Set(context, kLiner, &Line::colour, colour);
+  return makeup::Set(context, &MakeupContext::eyeliner, &Line::colour, colour);
 }
 Result EyeLiner_SetLowerEnabled(MakeupContext* context, int64_t enabled) {
-  return eyes::Set(context, kLiner, &Line::lowerEnabled, enabled);
+  return makeup::Set(context, &MakeupContext::eyeliner, &Line::lowerEnabled, enabled);
 }
 Result EyeLiner_SetUpperTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   return eyes::SetTemplate(context, kLiner, &Line::upper, shape);
@@ -119,13 +106,13 @@ Result EyeLiner_Process(MakeupContext* context, ImageDesc* image) { return eyes:
 
 const VersionInfo* EyeLash_GetVersion() { return &eyes::kLashVersion; }
 Result EyeLash_SetLevel(MakeupContext* context, int64_t level) {
-  return eyes::Set(context, kLashes, &Line::level, level);
+  return makeup::Set(context, &MakeupContext::eyelash, &Line::level, level);
 }
 Result EyeLash_SetColor(MakeupContext* context, uint32_t colour) {
-  return eyes::Set(context, kLashes, &Line::colour, colour);
+  return makeup::Set(context, &MakeupContext::eyelash, &Line::colour, colour);
 }
 Result EyeLash_SetLowerEnabled(MakeupContext* context, int64_t enabled) {
-  return eyes::Set(context, kLashes, &Line::lowerEnabled, enabled);
+  return makeup::Set(context, &MakeupContext::eyelash, &Line::lowerEnabled, enabled);
 }
 Result EyeLash_SetUpperTemplate(MakeupContext* context, const MakeupTemplate* shape) {
   return eyes::SetTemplate(context, kLashes, &Line::upper, shape);

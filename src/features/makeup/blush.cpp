@@ -4,7 +4,7 @@
 #include "features/makeup/layers.h"
 #include "features/makeup/makeup.h"
 #include "makeup/blend.h"
-#include "makeup/lip_masks.h"
+#include "makeup/setters.h"
 #include "makeup/templates.h"
 
 namespace makeup {
@@ -71,22 +71,18 @@ constexpr VersionInfo kVersion = {0, 1, 2, 7, "Blush 1.2.0.7", "2026", "Belvista
 
 const VersionInfo* Blush_GetVersion() { return &makeup::kVersion; }
 
+using Block = decltype(MakeupContext::blush);
 Result Blush_SetLevel(MakeupContext* context, int64_t level) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  std::fill(std::begin(context->blush.levels), std::end(context->blush.levels), level);
-  return kOk;
+  return makeup::SetEveryLayer(context, &MakeupContext::blush, level);
 }
 Result Blush_SetLevels(MakeupContext* context, const int64_t* levels, int64_t count) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetLayers(levels, count, context->blush.levels, &context->blush.layerCount);
+  return makeup::SetLayers(context, &MakeupContext::blush, &Block::levels, levels, count);
 }
 Result Blush_SetColors(MakeupContext* context, const uint32_t* colours, int64_t count) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetLayers(colours, count, context->blush.colours, &context->blush.layerCount);
+  return makeup::SetLayers(context, &MakeupContext::blush, &Block::colours, colours, count);
 }
 Result Blush_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetTemplate(&context->blush.shape, shape);
+  return makeup::SetShape(context, &MakeupContext::blush, &Block::shape, shape);
 }
 
 Result Blush_Process(MakeupContext* context, ImageDesc* image) {

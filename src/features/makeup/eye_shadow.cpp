@@ -1,13 +1,13 @@
 // Eye shadow: colours along both lids, then a shimmer and a highlight in white. Each template is drawn for the left eye
-// of the picture; the right one gets its mirror image.
+// of the picture. The right one gets its mirror image, since its points are taken from the outer corner, too.
 #include <array>
 
 #include "features/makeup/layers.h"
 #include "features/makeup/makeup.h"
 #include "kit/geometry.h"
 #include "makeup/blend.h"
-#include "makeup/lip_masks.h"
 #include "makeup/map_grid.h"
+#include "makeup/setters.h"
 #include "makeup/templates.h"
 #include "platform/saturate.h"
 
@@ -15,7 +15,6 @@ namespace makeup {
 namespace {
 
 constexpr uint32_t kWhite = 0xFFFFFF;
-constexpr int kErrorPacked = -1501;  // a template without grey planes
 
 struct Paint {
   uint32_t colour;
@@ -79,19 +78,13 @@ Result CompleteHighlight(const MkTemplate& reference, EyeShape* eye) {
   return kOk;
 }
 
-// Paints one plane on both eyes. `place(eye, plane, mask)` brings it there; the second eye's plane is the mirror image.
+// Paints on both eyes. `place(eye, mask)` brings a plane there.
 template <typename Place>
-Result PaintEyes(MakeupContext* context, MkImage* frame, const MkMask& plane, const Paint& paint, Place place) {
-  OwnedMask mirrored(context->mem, &plane.rect);
-  if (!mirrored) return kErrorNoMemory;
-  const int64_t width = kit::Width(plane.rect);
-  for (int64_t y = 0; y < kit::Height(plane.rect); ++y)
-    std::reverse_copy(plane.data + y * plane.pitch, plane.data + y * plane.pitch + width,
-                      mirrored->data + y * mirrored->pitch);
+Result PaintEyes(MakeupContext* context, MkImage* frame, const Paint& paint, Place place) {
   std::array<OwnedMask, 2> masks;
   TRY(kit::RunEach(context->pool, 2, [&](int64_t eye) -> Result {
     OwnedMask& mask = masks[eye];
-    TRY(place(eye, eye == 0 ? plane : *mirrored, &mask));
+    TRY(place(eye, &mask));
     if (!mask) return kOk;
     mask->rect.right = std::min(mask->rect.right, frame->width);
     mask->rect.bottom = std::min(mask->rect.bottom, frame->height);
@@ -106,11 +99,8 @@ Result PaintEyes(MakeupContext* context, MkImage* frame, const MkMask& plane, co
 // The same through three points of the template and the eye, each from the outer corner.
 Result PaintByPoints(MakeupContext* context, MkImage* frame, const MkMask& plane, const Paint& paint,
                      const MkPoint (&points)[3], const MkPoint (&eyes)[2][3]) {
-  return PaintEyes(context, frame, plane, paint, [&](int64_t eye, const MkMask& drawn, OwnedMask* out) {
-    MkPoint from[3] = {points[0], points[1], points[2]};
-    if (eye == 1)
-      for (MkPoint& p : from) p.x = static_cast<float>(drawn.rect.right - 1) - p.x;
-    return MK_BuildTemplateMask(context->mem, &drawn, from, eyes[eye], out, 0, 0, 0);
+  return PaintEyes(context, frame, paint, [&](int64_t eye, OwnedMask* out) {
+    return MK_BuildTemplateMask(context->mem, &plane, points, eyes[eye], out, 0, 0, 0);
   });
 }
 
@@ -143,8 +133,8 @@ Result DrawColours(MakeupContext* context, MkImage* frame, const MkTemplate& sha
       plane = *textured;
     }
     const Paint paint = {shadow.colours[layer], shadow.levels[layer] * 21760 / 10000, MK_BLEND_TINT};
-    TRY(PaintEyes(context, frame, plane, paint, [&](int64_t eye, const MkMask& drawn, OwnedMask* out) {
-      return MK_MergeMask(context->mem, &drawn, &context->templateMaps.shadow[eye], kMergeNearest, 0, out);
+    TRY(PaintEyes(context, frame, paint, [&](int64_t eye, OwnedMask* out) {
+      return MK_MergeMask(context->mem, &plane, &context->templateMaps.shadow[eye], kMergeNearest, 0, out);
     }));
   }
   return kOk;
@@ -200,41 +190,31 @@ constexpr VersionInfo kVersion = {0, 1, 2, 27, "EyeShadow 1.2.0.27", "2026", "Be
 
 const VersionInfo* EyeShadow_GetVersion() { return &makeup::kVersion; }
 
+using Block = decltype(MakeupContext::eyeShadow);
 Result EyeShadow_SetLevel(MakeupContext* context, int64_t level) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  std::fill(std::begin(context->eyeShadow.levels), std::end(context->eyeShadow.levels), level);
-  return kOk;
+  return makeup::SetEveryLayer(context, &MakeupContext::eyeShadow, level);
 }
 Result EyeShadow_SetLevels(MakeupContext* context, const int64_t* levels, int64_t count) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetLayers(levels, count, context->eyeShadow.levels, &context->eyeShadow.layerCount);
+  return makeup::SetLayers(context, &MakeupContext::eyeShadow, &Block::levels, levels, count);
 }
 Result EyeShadow_SetLevels2(MakeupContext* context, const int64_t* levels, int64_t count) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetLayers(levels, count, context->eyeShadow.shimmerLevels, &context->eyeShadow.layerCount);
+  return makeup::SetLayers(context, &MakeupContext::eyeShadow, &Block::shimmerLevels, levels, count);
 }
 Result EyeShadow_SetLevel3(MakeupContext* context, int64_t level) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  context->eyeShadow.highlightLevel = level;
-  return kOk;
+  return makeup::Set(context, &MakeupContext::eyeShadow, &Block::highlightLevel, level);
 }
 Result EyeShadow_SetColors(MakeupContext* context, const uint32_t* colours, int64_t count) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetLayers(colours, count, context->eyeShadow.colours, &context->eyeShadow.layerCount);
+  return makeup::SetLayers(context, &MakeupContext::eyeShadow, &Block::colours, colours, count);
 }
 Result EyeShadow_SetOption(MakeupContext* context, int64_t value) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  context->eyeShadow.keyOrder = value;
-  return kOk;
+  return makeup::Set(context, &MakeupContext::eyeShadow, &Block::keyOrder, value);
 }
 Result EyeShadow_SetTemplate(MakeupContext* context, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  context->templateMaps.shadowDone = false;  // the maps are for the template before
-  return makeup::SetTemplate(&context->eyeShadow.shape, shape);
+  if (context != nullptr) context->templateMaps.shadowDone = false;  // the maps are for the template before
+  return makeup::SetShape(context, &MakeupContext::eyeShadow, &Block::shape, shape);
 }
 Result EyeShadow_SetTemplate2(MakeupContext* context, const MakeupTemplate* shape) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  return makeup::SetTemplate(&context->eyeShadow.highlight, shape);
+  return makeup::SetShape(context, &MakeupContext::eyeShadow, &Block::highlight, shape);
 }
 
 Result EyeShadow_Process(MakeupContext* context, ImageDesc* image) {
@@ -249,7 +229,7 @@ Result EyeShadow_Process(MakeupContext* context, ImageDesc* image) {
   EyeShape colours = {shadow.shape, {}}, highlight = {shadow.highlight, {}};
   for (const MkTemplate* given : {&shadow.shape, &shadow.texture, &shadow.highlight})
     if (given->image.format == 0) return kErrorNoTemplate;
-  if (PlanesOf(shadow.shape) == 0) return kErrorPacked;
+  if (PlanesOf(shadow.shape) == 0) return kErrorOtherTemplate;
   TRY(CompleteColours(context->eyeReference, &shadow.keyOrder, &colours));
   TRY(CompleteHighlight(context->eyeReference, &highlight));
   if (colours.shape.point_count != 4) return kErrorBadPoint;

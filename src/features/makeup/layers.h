@@ -8,19 +8,6 @@
 
 namespace makeup {
 
-inline constexpr int kErrorNoTemplate = -1506;
-inline constexpr int kErrorLayerCount = -1507;
-
-// What the setters of levels and colours do.
-template <typename Value>
-Result SetLayers(const Value* values, int64_t count, Value (&slots)[4], int64_t* layer_count) {
-  if (values == nullptr) return kErrorInvalidArgument;
-  if (count < 1 || count > 4) return kErrorLayerCount;
-  std::copy_n(values, count, slots);
-  *layer_count = count;
-  return kOk;
-}
-
 // How many grey planes the template has; 0 for colours and all else.
 inline int PlanesOf(const MkTemplate& shape) {
   const uint32_t format = shape.image.format;
@@ -30,6 +17,19 @@ inline int PlanesOf(const MkTemplate& shape) {
 // One plane of a template, in its own coordinates. A view.
 inline MkMask LayerOf(const MkTemplate& shape, int layer) {
   return {shape.image.plane[layer], shape.image.pitch[layer], {0, 0, shape.image.width, shape.image.height}};
+}
+
+// One component of a plane that holds `step` bytes a pixel, as a mask of its own.
+inline Result CopyComponent(TMemHandle memory, const MkImage& image, int plane, int64_t step, int64_t first,
+                            OwnedMask* out) {
+  const MkRect rect = {0, 0, image.width, image.height};
+  *out = OwnedMask(memory, &rect);
+  if (!*out) return kErrorNoMemory;
+  for (int64_t y = 0; y < rect.bottom; ++y) {
+    const uint8_t* const from = image.plane[plane] + y * image.pitch[plane] + first;
+    for (int64_t x = 0; x < rect.right; ++x) (*out)->data[y * (*out)->pitch + x] = from[x * step];
+  }
+  return kOk;
 }
 
 inline MkPoint PointOf(const MkTemplate& shape, int64_t i) {

@@ -261,8 +261,7 @@ Result BeautifyLips(MakeupContext* context, const MkImage& frame, int64_t tone_l
   const FrameKind* const kind = std::find_if(std::begin(kFrameKinds), std::end(kFrameKinds),
                                              [&](const FrameKind& row) { return row.format == frame.format; });
   if (kind == std::end(kFrameKinds)) return kErrorUnsupportedFormat;
-  const pixels::View view = pixels::ViewOf(pixels::LayoutOfMkImage(frame.format), frame.width, frame.height,
-                                           const_cast<uint8_t* const*>(frame.plane), frame.pitch);
+  const pixels::View view = kit::PixelsOf(frame);
   if (view.layout == nullptr) return kErrorInvalidArgument;
   OwnedMask tone;
   TRY(CopyLipMask(context, frame, &tone));

@@ -7,6 +7,7 @@
 #include "kit/mask.h"
 #include "makeup/blend.h"
 #include "makeup/lip_masks.h"
+#include "makeup/setters.h"
 #include "platform/saturate.h"
 
 namespace makeup {
@@ -111,14 +112,6 @@ Result ApplyLipstick(MakeupContext* context, MkImage frame) {
   return kOk;
 }
 
-// Every setter refuses a missing context.
-template <typename Field, typename Value>
-Result Set(MakeupContext* context, Field field, Value value) {
-  if (context == nullptr) return kErrorInvalidArgument;
-  context->lips.*field = value;
-  return kOk;
-}
-
 constexpr VersionInfo kVersion = {0, 1, 2, 24, "Lipstick 1.2.0.24", "2026", "Belvista lipstick"};
 using Lips = decltype(MakeupContext::lips);
 
@@ -128,16 +121,16 @@ using Lips = decltype(MakeupContext::lips);
 const VersionInfo* Lip_GetLipstickVersion() { return &makeup::kVersion; }
 
 Result Lip_SetLipstickLevel(MakeupContext* context, int64_t level) {
-  return makeup::Set(context, &makeup::Lips::lipstickLevel, level);
+  return makeup::Set(context, &MakeupContext::lips, &makeup::Lips::lipstickLevel, level);
 }
 Result Lip_SetLipstickLevel2(MakeupContext* context, int64_t level) {
-  return makeup::Set(context, &makeup::Lips::lipstickGlossLevel, level);
+  return makeup::Set(context, &MakeupContext::lips, &makeup::Lips::lipstickGlossLevel, level);
 }
 Result Lip_SetLipstickValue(MakeupContext* context, int64_t value) {
-  return makeup::Set(context, &makeup::Lips::lipstickValue, value);
+  return makeup::Set(context, &MakeupContext::lips, &makeup::Lips::lipstickValue, value);
 }
 Result Lip_SetLipstickColor(MakeupContext* context, uint32_t colour) {
-  return makeup::Set(context, &makeup::Lips::lipstickColour, colour);
+  return makeup::Set(context, &MakeupContext::lips, &makeup::Lips::lipstickColour, colour);
 }
 
 Result Lip_SetModeFlag(MakeupContext* context, int64_t flag) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <new>
 
 #include "features/salon/steps.h"
 #include "imgconv/mt/work_context.h"
@@ -31,9 +30,8 @@ const VersionInfo* Dulcamar_GetVersion() { return &kVersion; }
 
 Result Dulcamar_Create(TMemHandle memory, Dulcamar_Handle** out) {
   if (out == nullptr) return kErrorInvalidArgument;
-  void* block = TMemAlloc(memory, sizeof(Dulcamar_Handle));
-  *out = block != nullptr ? new (block) Dulcamar_Handle : nullptr;
-  if (block == nullptr) return kErrorNoMemory;
+  *out = Make<Dulcamar_Handle>(memory).release();
+  if (*out == nullptr) return kErrorNoMemory;
   (*out)->memory = memory;
   (*out)->cpus = TaskPool_CreateWorkContext(nullptr);
   return BK_ThreadsInit(memory, &(*out)->pool);
@@ -43,7 +41,7 @@ void Dulcamar_Destroy(Dulcamar_Handle* handle) {
   if (handle == nullptr) return;
   if (handle->cpus != nullptr) TaskPool_DestroyWorkContext(nullptr, handle->cpus);
   BK_ThreadsUninit(handle->pool);
-  TMemFree(handle->memory, handle);
+  Unmake(handle->memory, handle);
 }
 
 Result Dulcamar_SetLevel(Dulcamar_Handle* handle, int64_t level) {
