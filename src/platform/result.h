@@ -45,5 +45,5 @@ inline constexpr int kErrorBadPoint = -1202;
 inline constexpr int kErrorNoLandmarks = -1301;
 inline constexpr int kErrorLandmarkCount = -1302;
 
-// What every module answers that is not built yet.
+// A network or table that this build lacks.
 inline constexpr int kErrorNotThere = -9999;

@@ -44,7 +44,7 @@ struct BrowDyeParams {
   const int64_t* levels = nullptr;
 };
 
-const VersionInfo* EyeBright_GetVersion();  // null, like all version getters here, while a module is not there
+const VersionInfo* EyeBright_GetVersion();
 const VersionInfo* EyeLight_GetVersion();
 const VersionInfo* PupilLine_GetVersion();
 const VersionInfo* BrowDye_GetVersion();

@@ -22,7 +22,7 @@ struct Dulcamar_EyeDiscs {
   int64_t radius1, radius2;
 };
 
-const VersionInfo* Dulcamar_GetVersion();  // null: the module is not there
+const VersionInfo* Dulcamar_GetVersion();
 Result Dulcamar_Create(TMemHandle memory, Dulcamar_Handle** out);
 void Dulcamar_Destroy(Dulcamar_Handle* handle);
 Result Dulcamar_SetLevel(Dulcamar_Handle* handle, int64_t level);
