@@ -82,7 +82,6 @@ void ForwardPeer(benchmark::State& state) {
   double difference = 0;
   for (int64_t i = 0; i < 3 * kPixels; ++i)
     difference = std::max(difference, std::fabs(static_cast<double>(result.ptr<float>()[i]) - input.out[i]));
-  state.counters["levels apart"] = difference * 127.5;
   if (!(difference * 127.5 < 2)) state.SkipWithError("the two networks differ");
   SetThreads(8);
 }
