@@ -116,8 +116,7 @@ void WarpPeer(benchmark::State& state) {
 void InputOurs(benchmark::State& state) {
   std::vector<float> tensor(3 * 192 * 192);
   for (auto _ : state)
-    static_cast<void>(
-        FD_ConvertInput(TheStill().desc, tensor.data(), 192, 192, 0, 0, 0, -1 / 6.0f, 1, 7 / 6.0f));
+    static_cast<void>(FD_ConvertInput(TheStill().desc, tensor.data(), 192, 192, 0, 0, 0, -1 / 6.0f, 1, 7 / 6.0f));
 }
 
 void InputPeer(benchmark::State& state) {

@@ -114,7 +114,7 @@ Result PrepareCorvane(EngineContext* engine, const EngineImage& image) {
   if (engine->corvane == nullptr)
     result = LOGGED(Corvane_Init(engine->mem_mgr, static_cast<uint64_t>(mode), &engine->corvane));
 
-  BK_LandmarkSet landmarks[10];
+  kit::LandmarkSet landmarks[10];
   CorvaneEyeRecord eyes[10];
   int32_t rects[10][4];
   for (int i = 0; i < 10; ++i) {
