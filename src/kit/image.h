@@ -51,7 +51,7 @@ struct BK_PointList {
 // plane[2]. A picture with an allocation of its own keeps it in `buffer`; a planar view has none there.
 struct BK_Image {
   int32_t width, height;
-  uint32_t format;  // KitFormat
+  uint32_t format;  // BK_PixelFormat
   uint32_t reserved;
   int32_t pitch[4];  // bytes from one row to the next
   uint8_t* plane[4];

@@ -6,7 +6,7 @@
 
 namespace kit {
 
-// Of a picture's format: a KitFormat, or one of three codes of the makeup engine. Null for others.
+// Of a picture's format: a BK_PixelFormat, or one of three codes of the makeup engine. Null for others.
 const pixels::Layout* LayoutOf(uint32_t format);
 // The picture's planes, whatever form its header has.
 pixels::View PixelsOf(const BK_Image& image);

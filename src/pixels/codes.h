@@ -19,7 +19,7 @@ inline constexpr uint32_t kFormatGrey16 = 0xC02;      // 16-bit samples
 
 // In a BK_Image. 4:2:2 and 4:2:0 pictures have an even width, 4:2:0 pictures an even height; where a side is odd all
 // the same, the last column or row uses the last chroma sample there is.
-enum KitFormat : uint32_t {
+enum BK_PixelFormat : uint32_t {
   kKitGrey = 0x10000011,
   kKitYuv = 0x13,               // bytes Y, U, V
   kKitRgb = 0x400013,           // bytes R, G, B

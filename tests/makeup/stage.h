@@ -16,7 +16,7 @@ using FacePoints = std::array<std::array<float, 2>, 122>;
 
 class MakeupStage {
  public:
-  // `format` is a KitFormat.
+  // `format` is a BK_PixelFormat.
   MakeupStage(const std::vector<uint8_t>& bgr, int width, int height, const FacePoints& points,
               uint32_t format = kKitNv21)
       : frame(FrameOf(bgr, width, height, format)), image(MakeupPictureOf(*frame)), points_(points) {
