@@ -247,7 +247,7 @@ void AttributesPeerRun(benchmark::State& state) {
 // The mean head 700 mm away, turned by 20 degrees: its landmarks in the picture, as the tracker gives them.
 struct KnownHead {
   KnownHead() {
-    if (!Face3D_SetupModel(&state, EmbeddedFile("tables/face_model.bin"))) return;
+    if (!Face3D_SetupModel(&state, EmbeddedFaceModel())) return;
     const float c = std::cos(0.35f), s = std::sin(0.35f);
     state.camera = camera;
     state.pose << c, 0, s, 0, 0, -1, 0, 0, s, 0, -c, 700, 0, 0, 0, 1;
