@@ -1,5 +1,6 @@
 // Liner and lashes. Most faces here are landmarks on even skin: what gets darker is ink.
 #include <cmath>
+#include <cstring>
 #include <functional>
 
 #include "features/eyes/eyes.h"
@@ -157,6 +158,31 @@ TEST(LidLines, LashesKeepTheirOwnMapsAfterLiner) {
   ASSERT_EQ(Draw(kLashes, after, &lashes, &lower_lashes), kOk);
   EXPECT_TRUE(Equal(after, alone));
   EXPECT_FALSE(Equal(elsewhere, alone));
+}
+
+// A map fits the template that it was made for.
+TEST(LidLines, NewTemplatesGetMapsOfTheirOwn) {
+  const Shape first(Band(drawn_makeup::kUpperLid)), second(Band(drawn_makeup::kLowerLid));
+  const Material& liner = second.material;
+  std::vector<int32_t> record = {5, 3};  // a pack of this liner alone
+  record.insert(record.end(), liner.points.begin(), liner.points.end());
+  record.insert(record.end(), {0, liner.width, liner.height, 17, liner.width});
+  std::vector<uint8_t> pack(4 * record.size());
+  std::memcpy(pack.data(), record.data(), pack.size());
+  pack.insert(pack.end(), liner.planes[0].begin(), liner.planes[0].end());
+  MakeupStage alone = Even(Face());
+  ASSERT_EQ(Draw(kLiner, alone, &second), kOk);
+  for (const bool packed : {false, true}) {
+    MakeupStage after = Even(Face()), elsewhere = Even(Face());
+    std::swap(after.image, elsewhere.image);
+    ASSERT_EQ(Draw(kLiner, after, &first), kOk);
+    std::swap(after.image, elsewhere.image);
+    if (packed) {
+      ASSERT_EQ(MK_LoadMaterialPack(after.context, pack.data(), static_cast<int64_t>(pack.size())), kOk);
+    }
+    ASSERT_EQ(Draw(kLiner, after, packed ? nullptr : &second), kOk);
+    EXPECT_TRUE(Equal(after, alone)) << packed;
+  }
 }
 
 TEST(LidLines, LashesFadeInBrightLight) {
