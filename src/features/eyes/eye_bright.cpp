@@ -21,7 +21,7 @@ using eyes::Row;
 
 namespace {
 
-constexpr VersionInfo kVersion = {3, 6, 0, 4, "EyeBright 3.6.0.4", "2026", "Belvista eyes"};
+constexpr VersionInfo kVersion = {0, 3, 6, 4, "EyeBright 3.6.0.4", "2026", "Belvista eyes"};
 
 uint8_t Mix(int32_t to, int32_t from, int32_t weight) {
   return static_cast<uint8_t>((to * weight + from * (256 - weight)) >> 8);

@@ -17,7 +17,7 @@ using eyes::Row;
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 1, 0, 26, "EyeLight 1.1.0.26", "2026", "Belvista eye lighting"};
+constexpr VersionInfo kVersion = {0, 1, 1, 26, "EyeLight 1.1.0.26", "2026", "Belvista eye lighting"};
 
 // Mean luma where the weight is strong; -1 when it is nowhere.
 int32_t IrisLuma(const BK_Plane& weight, const BK_Image& yuv) {

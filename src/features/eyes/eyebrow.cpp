@@ -21,7 +21,7 @@ using eyes::BrowRegion;
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 1, 0, 4, "Eyebrow 1.1.0.4", "2026", "Belvista brows"};
+constexpr VersionInfo kVersion = {0, 1, 1, 4, "Eyebrow 1.1.0.4", "2026", "Belvista brows"};
 
 // ---- Hair
 // ------------------------------------------------------------------------------------------------------------

@@ -22,7 +22,7 @@ using eyes::Row;
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 1, 0, 2, "PupilLine 1.1.0.2", "2026", "Belvista lash lines"};
+constexpr VersionInfo kVersion = {0, 1, 1, 2, "PupilLine 1.1.0.2", "2026", "Belvista lash lines"};
 constexpr int kLidPoints = 6;
 
 using CurvePoints = kit::Owned<BK_PointList, nullptr, BK_FreeCurvePoints>;
