@@ -93,7 +93,7 @@ struct Net {
   std::vector<float> localSizes;  // three a launch, when the description ends with them
 };
 
-class WeightBlocks;
+class WeightLoader;
 class Builder;
 
 // One row per kind.
@@ -102,7 +102,7 @@ struct LayerKind {
   const char* planError = nullptr;   // logged with the code when the output's shape is
   const char* frontError = nullptr;  // logged with the code when a run fails
   int8_t minInputs = 1;
-  uint32_t (*load)(Layer*, WeightBlocks*) = nullptr;  // none: no weights
+  uint32_t (*load)(Layer*, WeightLoader*) = nullptr;  // none: no weights
   bool (*shape)(const Layer&) = nullptr;              // whether the output has the size that it must have
   int (*spares)(const Layer&, Extent*) = nullptr;     // how many images it needs to itself, and how large
   // `last`: of the layers behind this one that run along with it (see plan.cpp); null: none.
