@@ -2,6 +2,7 @@
 //
 // Everything is decided when a network is created: create.cpp reads description and weights, plan.cpp gives each tensor
 // an image and says which layers run as one, layers/ turns each layer into steps. A forward pass only walks the steps.
+// layers/ has a file for each kind; nn/model/kinds.inc is their table of contents.
 #pragma once
 
 #include <cstdint>
@@ -96,7 +97,7 @@ struct Net {
 class WeightLoader;
 class Builder;
 
-// One row per kind.
+// What a kind's file ends with. The functions are called in this order.
 struct LayerKind {
   const char* loadError = nullptr;   // logged with the code when the weights are refused
   const char* planError = nullptr;   // logged with the code when the output's shape is

@@ -16,7 +16,7 @@ namespace nn {
 
 enum class Dialect { kCpu, kGpu };
 
-// The layer's token is 0x5500 + kind.
+// kBN, kConv ... The layer's token is 0x5500 + kind.
 enum Kind : int32_t {
 #define LAYER(name, number, ...) k##name = number,
 #define CPU_LAYER LAYER

@@ -17,7 +17,7 @@ constexpr std::array<const LayerKind*, nn::kKinds> kTable = nn::ByKind<const Lay
 
 }  // namespace
 
-const LayerKind* const* const kLayerKinds = kTable.data();
+const LayerKinds kLayerKinds = kTable.data();
 
 void NoteOddWeights(int32_t flag, const WeightLoader& loader) {
   if (!loader.Measuring()) Log(flag == 0x01306B47 ? "half-precision weight data \n" : "quantized weight data \n");
