@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "pixels/formats.h"
 #include "platform/result.h"
 
 namespace {
@@ -119,6 +120,44 @@ bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination) {
     return false;
   imgconv::CopyRows(source, destination);
   return true;
+}
+
+MemBlock<uint8_t> MakeAlike(const ImageDesc& picture, ImageDesc* out) {
+  *out = {picture.format, picture.width, picture.height, 0, {}, {}};
+  int64_t start[4] = {}, bytes = 0;
+  const int planes = imgconv::PlaneCount(picture.format);
+  for (int p = 0; p < planes; ++p) {
+    const imgconv::PlaneSize size = imgconv::PayloadOf(picture.format, picture.width, picture.height, p);
+    out->pitch[p] = static_cast<int32_t>((size.row_bytes + 1) & ~int64_t{1});
+    start[p] = bytes;
+    bytes += out->pitch[p] * size.rows;
+  }
+  MemBlock<uint8_t> pixels(nullptr, bytes);
+  for (int p = 0; p < planes && pixels; ++p) out->plane[p] = pixels.get() + start[p];
+  return pixels;
+}
+
+bool OnlyOrderDiffers(uint32_t from, uint32_t to) {
+  const pixels::Layout *source = pixels::LayoutOfCaller(from), *destination = pixels::LayoutOfCaller(to);
+  const auto has_bytes = [](const pixels::Layout* layout) {
+    return layout != nullptr && layout->family == pixels::Family::kRgb && layout->PixelBytes() >= 3;
+  };
+  return has_bytes(source) && has_bytes(destination);
+}
+
+void Reorder(const ImageDesc& source, const ImageDesc& destination) {
+  const pixels::OrderBytes from = pixels::BytesOf(pixels::LayoutOfCaller(source.format)->order);
+  const pixels::OrderBytes to = pixels::BytesOf(pixels::LayoutOfCaller(destination.format)->order);
+  for (int64_t y = 0; y < source.height; ++y) {
+    const uint8_t* in = source.plane[0] + y * source.pitch[0];
+    uint8_t* out = destination.plane[0] + y * destination.pitch[0];
+    for (int32_t x = 0; x < source.width; ++x, in += from.size, out += to.size) {
+      out[to.r] = in[from.r];
+      out[to.g] = in[from.g];
+      out[to.b] = in[from.b];
+      if (to.a >= 0) out[to.a] = from.a >= 0 ? in[from.a] : 255;
+    }
+  }
 }
 
 void ShareEvenPart(ImageDesc* one, ImageDesc* other) {

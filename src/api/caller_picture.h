@@ -6,6 +6,7 @@
 
 #include "belvista/belvista.h"
 #include "imgconv/convert.h"
+#include "platform/memory.h"
 
 enum class Road : uint8_t {
   kRefused,    // unknown: nothing is written
@@ -20,6 +21,14 @@ Road RoadOf(uint32_t format);
 int32_t CheckPictures(const ImageDesc* source, const ImageDesc* destination, bool one_format);
 // Copies between pictures of one known format and size when both are complete; else nothing happens. True: copied.
 bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination);
+
+// A picture of the same format and size, whose rows start on even bytes. Empty without memory.
+MemBlock<uint8_t> MakeAlike(const ImageDesc& picture, ImageDesc* out);
+
+// True for two formats with red, green and blue in bytes of their own.
+bool OnlyOrderDiffers(uint32_t from, uint32_t to);
+// Copies between two such pictures of one size. Alpha is 255 where the source has none.
+void Reorder(const ImageDesc& source, const ImageDesc& destination);
 
 // True when the picture has a part with whole chroma samples to work on.
 inline bool HasEvenPart(const ImageDesc& picture) {

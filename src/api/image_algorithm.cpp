@@ -154,6 +154,13 @@ int32_t Belvista_Image_Algorithm_Imp::ProcessConverted(const ImageDesc& source, 
 // A destination of another format: the retouched copy is converted to it.
 int32_t Belvista_Image_Algorithm_Imp::ProcessAcross(const ImageDesc& source, const ImageDesc& destination,
                                                     uint32_t orientation, Plan* plan) {
+  if (OnlyOrderDiffers(source.format, destination.format)) {  // then every colour can stay as it is
+    ImageDesc reordered;
+    const MemBlock<uint8_t> pixels = MakeAlike(destination, &reordered);
+    if (!pixels) return kErrorNoMemory;
+    Reorder(source, reordered);
+    return ProcessConverted(reordered, destination, orientation, plan);
+  }
   ImageDesc from = source, to = destination, work;
   ShareEvenPart(&from, &to);
   const MemBlock<uint8_t> pixels = imgconv::MakeWorkPicture(nullptr, from.width, from.height, &work);

@@ -9,26 +9,6 @@
 #include "engine/log.h"
 #include "platform/result.h"
 
-namespace {
-
-// A picture of the same format and size, whose rows start on even bytes. Empty without memory.
-MemBlock<uint8_t> MakeAlike(const ImageDesc& picture, ImageDesc* out) {
-  *out = {picture.format, picture.width, picture.height, 0, {}, {}};
-  int64_t start[4] = {}, bytes = 0;
-  const int planes = imgconv::PlaneCount(picture.format);
-  for (int p = 0; p < planes; ++p) {
-    const imgconv::PlaneSize size = imgconv::PayloadOf(picture.format, picture.width, picture.height, p);
-    out->pitch[p] = static_cast<int32_t>((size.row_bytes + 1) & ~int64_t{1});
-    start[p] = bytes;
-    bytes += out->pitch[p] * size.rows;
-  }
-  MemBlock<uint8_t> pixels(nullptr, bytes);
-  for (int p = 0; p < planes && pixels; ++p) out->plane[p] = pixels.get() + start[p];
-  return pixels;
-}
-
-}  // namespace
-
 Belvista_Video_Pipeline::Belvista_Video_Pipeline(std::span<const VideoStage> stages)
     : stages_(stages.first(std::min<size_t>(stages.size(), kMostStages))) {}
 

@@ -210,6 +210,35 @@ TEST(ImageObjectSlow, WritesIntoAPictureOfAnotherFormat) {
     }
 }
 
+// Colours keep their resolution when only the order of the bytes differs, and alpha goes along.
+TEST(ImageObject, WritesRgbInAnotherOrderWithoutLoss) {
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  struct Order {
+    uint32_t format;
+    int size, r, g, b, a;
+  };
+  constexpr Order kOrders[] = {
+      {0x201, 3, 2, 1, 0, -1}, {0x204, 3, 0, 1, 2, -1}, {0x302, 4, 2, 1, 0, 3},
+      {0x304, 4, 1, 2, 3, 0},  {0x305, 4, 0, 1, 2, 3},
+  };
+  for (const Order& from : kOrders)
+    for (const Order& to : kOrders) {
+      SCOPED_TRACE(testing::Message() << std::hex << from.format << " to " << to.format);
+      TestPicture source(from.format, 33, 35, 3, 1), destination(to.format, 33, 35, 8, 2);
+      EXPECT_EQ(Process(object, source, destination), 0);
+      EXPECT_TRUE(destination.GuardsHold());
+      const std::vector<uint8_t> in = source.Pixels(), out = destination.Pixels();
+      int wrong = 0;
+      for (int i = 0; i < 33 * 35; ++i) {
+        const uint8_t *p = &in[i * from.size], *q = &out[i * to.size];
+        wrong += p[from.r] != q[to.r] || p[from.g] != q[to.g] || p[from.b] != q[to.b];
+        wrong += to.a >= 0 && q[to.a] != (from.a >= 0 ? p[from.a] : 255);
+      }
+      EXPECT_EQ(wrong, 0);
+    }
+}
+
 TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found, false);
