@@ -89,8 +89,11 @@ typedef struct VersionInfo {
   const char* notice_text;
 } VersionInfo;
 
-// Preset levels, as integers. Image object: the presets' first cells, one cell per face. Video object: 39 rows of three
-// columns for children, men and others; the last column counts.
+// Levels for what the objects' own presets leave open; 0 leaves it off. These cells count:
+//   image object  38 to 40  eye brightening (number 280) of faces 0 to 2, but not of adults in good light
+//                 41 to 43  lashes of faces 0 to 2, and 47 the eyelid crease of all, of children in good light
+//                 86 to 95  pupil line of faces 0 to 9, but not of children in good light
+//   video object  17        automatic skin tone; 20, 23 and 26 its values B, A and C
 typedef struct DefaultLevelTable {
   int32_t cell[117];
 } DefaultLevelTable;
@@ -116,7 +119,7 @@ enum FeatureId : int32_t {
   FEATURE_UNDER_EYE = 215,
   FEATURE_TEETH_WHITENING = 216,
   FEATURE_SHINE_REMOVAL = 217,
-  FEATURE_SKIN_GLOSS = 218,
+  FEATURE_SKIN_GLOSS = 218,  // whoever sets it, to any level, also gets light and shade on the nose
   FEATURE_SMILE = 219,
   FEATURE_EYELASH = 220,
   FEATURE_CATCH_LIGHT = 221,
@@ -182,7 +185,9 @@ class Belvista_Algorithm {
 
   // 0: ready; 5: the video object runs already; -201: out of memory; 0x2001: a thread did not start.
   virtual int32_t Init() = 0;
-  virtual int32_t Uninit() = 0;  // gives back all that Init and Process made; 5: the video object didn't run
+  // Gives back all that Init and Process made. Levels stay; the image object forgets its model buffer and its table of
+  // default levels. 5: the video object didn't run.
+  virtual int32_t Uninit() = 0;
   virtual const VersionInfo* GetVersion() = 0;
 
   // Resets all levels. The image object keeps a copy of the model buffer (kind 0; the whole-portrait retouch needs it)
