@@ -1,7 +1,8 @@
 // Belvista retouches the faces in a camera picture: skin, tone, blemishes, eyes, brows, lips and makeup.
 //
 //   Belvista_Image_Algorithm* beauty = nullptr;
-//   if (Create_Belvista_Image_Algorithm(0, &beauty) == 0 && beauty->Init() == 0) {
+//   if (Create_Belvista_Image_Algorithm(0, &beauty) != 0) return;
+//   if (beauty->Init() == 0) {
 //     beauty->Process(&picture, &picture, nullptr, nullptr, nullptr, 0);   // retouched in place
 //     beauty->Uninit();
 //   }
@@ -50,7 +51,7 @@ typedef struct ImageDesc {
 } ImageDesc;
 
 typedef struct FaceRect {
-  int32_t left, top, right, bottom;  // pixels
+  int32_t left, top, right, bottom;  // pixels; a face that is cut off may reach beyond the picture
 } FaceRect;
 
 // Up to ten faces.
