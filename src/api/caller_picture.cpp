@@ -68,13 +68,9 @@ bool Overlap(const Block& a, const Block& b) {
 
 // Rows would be written before they are read. The same picture twice is no harm.
 bool OverlapInPart(const ImageDesc& source, const ImageDesc& destination) {
-  const int planes = imgconv::PlaneCount(source.format);
-  bool same = true, overlap = false;
-  for (int p = 0; p < planes; ++p) {
-    same &= Block(source, p) == Block(destination, p);
-    for (int q = 0; q < planes; ++q) overlap |= Overlap(Block(source, p), Block(destination, q));
-  }
-  return overlap && !same;
+  bool same = true;
+  for (int p = 0; p < imgconv::PlaneCount(source.format); ++p) same &= Block(source, p) == Block(destination, p);
+  return !same && ShareMemory(source, destination);
 }
 
 // Exchanging the bytes of each chroma pair is its own way back.
@@ -135,6 +131,13 @@ MemBlock<uint8_t> MakeAlike(const ImageDesc& picture, ImageDesc* out) {
   MemBlock<uint8_t> pixels(nullptr, bytes);
   for (int p = 0; p < planes && pixels; ++p) out->plane[p] = pixels.get() + start[p];
   return pixels;
+}
+
+bool ShareMemory(const ImageDesc& one, const ImageDesc& other) {
+  bool shared = false;
+  for (int p = 0; p < imgconv::PlaneCount(one.format); ++p)
+    for (int q = 0; q < imgconv::PlaneCount(other.format); ++q) shared |= Overlap(Block(one, p), Block(other, q));
+  return shared;
 }
 
 bool OnlyOrderDiffers(uint32_t from, uint32_t to) {

@@ -25,6 +25,9 @@ bool CopyIfAlike(const ImageDesc& source, const ImageDesc& destination);
 // A picture of the same format and size, whose rows start on even bytes. Empty without memory.
 MemBlock<uint8_t> MakeAlike(const ImageDesc& picture, ImageDesc* out);
 
+// True when a byte belongs to both pictures.
+bool ShareMemory(const ImageDesc& one, const ImageDesc& other);
+
 // True for two formats with red, green and blue in bytes of their own.
 bool OnlyOrderDiffers(uint32_t from, uint32_t to);
 // Copies between two such pictures of one size. Alpha is 255 where the source has none.

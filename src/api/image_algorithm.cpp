@@ -155,9 +155,9 @@ int32_t Belvista_Image_Algorithm_Imp::ProcessConverted(const ImageDesc& source, 
 int32_t Belvista_Image_Algorithm_Imp::ProcessAcross(const ImageDesc& source, const ImageDesc& destination,
                                                     uint32_t orientation, Plan* plan) {
   if (OnlyOrderDiffers(source.format, destination.format)) {  // then every colour can stay as it is
-    ImageDesc reordered;
-    const MemBlock<uint8_t> pixels = MakeAlike(destination, &reordered);
-    if (!pixels) return kErrorNoMemory;
+    ImageDesc reordered = destination;
+    MemBlock<uint8_t> pixels;
+    if (ShareMemory(source, destination) && !(pixels = MakeAlike(destination, &reordered))) return kErrorNoMemory;
     Reorder(source, reordered);
     return ProcessConverted(reordered, destination, orientation, plan);
   }

@@ -225,17 +225,25 @@ TEST(ImageObject, WritesRgbInAnotherOrderWithoutLoss) {
   for (const Order& from : kOrders)
     for (const Order& to : kOrders) {
       SCOPED_TRACE(testing::Message() << std::hex << from.format << " to " << to.format);
-      TestPicture source(from.format, 33, 35, 3, 1), destination(to.format, 33, 35, 8, 2);
+      TestPicture source(from.format, 33, 35, 40, 1), destination(to.format, 33, 35, 8, 2);
+      const std::vector<uint8_t> in = source.Pixels();
+      const auto expect_colours = [&](const ImageDesc& written) {
+        int wrong = 0;
+        for (int i = 0; i < 33 * 35; ++i) {
+          const uint8_t* p = &in[i * from.size];
+          const uint8_t* q = written.plane[0] + i / 33 * written.pitch[0] + i % 33 * to.size;
+          wrong += p[from.r] != q[to.r] || p[from.g] != q[to.g] || p[from.b] != q[to.b];
+          wrong += to.a >= 0 && q[to.a] != (from.a >= 0 ? p[from.a] : 255);
+        }
+        EXPECT_EQ(wrong, 0);
+      };
       EXPECT_EQ(Process(object, source, destination), 0);
       EXPECT_TRUE(destination.GuardsHold());
-      const std::vector<uint8_t> in = source.Pixels(), out = destination.Pixels();
-      int wrong = 0;
-      for (int i = 0; i < 33 * 35; ++i) {
-        const uint8_t *p = &in[i * from.size], *q = &out[i * to.size];
-        wrong += p[from.r] != q[to.r] || p[from.g] != q[to.g] || p[from.b] != q[to.b];
-        wrong += to.a >= 0 && q[to.a] != (from.a >= 0 ? p[from.a] : 255);
-      }
-      EXPECT_EQ(wrong, 0);
+      expect_colours(destination.desc);
+      ImageDesc in_place = source.desc;
+      in_place.format = to.format;
+      EXPECT_EQ(object->Process(&source.desc, &in_place, nullptr, nullptr, nullptr, 0), 0);
+      expect_colours(in_place);
     }
 }
 
