@@ -171,6 +171,36 @@ TEST(SalonSlow, CarriesTheChangeAlone) {
   }
 }
 
+// A network that takes a pattern away takes it off the photo, too: the change lies where the pattern is.
+TEST(SalonSlow, CarriesTheChangeToItsPlace) {
+  const StandIn network([](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
+    std::fill_n(out, int64_t{3} * width * height, 128.5f / 127.5f - 1);
+    return kOk;
+  });
+  const std::pair<uint32_t, double> cases[] = {// the mean that may be left of 24; the last two are sampled roughly
+                                               {BELVISTA_NV21, 1},
+                                               {BELVISTA_BGR888, 4},
+                                               {BELVISTA_YUYV, 4}};
+  for (const auto& [format, most] : cases)
+    for (const int width : {480, 3000}) {
+      Photo photo(width, width * 3 / 4, format);
+      std::fill(photo.pixels.begin(), photo.pixels.end(), uint8_t{128});
+      const int step = photo.picture.pitch[0] / width, wave = std::max(8, width / 100);
+      const auto pixel = [&](int x, int y) { return &photo.pixels[static_cast<size_t>((y * width + x) * step)]; };
+      for (int y = 0; y < width * 3 / 4; ++y)
+        for (int x = 0; x < width; ++x)
+          std::fill_n(
+              pixel(x, y), step == 3 ? 3 : 1,
+              static_cast<uint8_t>(128.5 + 30 * std::sin(x * 6.2832 / wave) + 30 * std::sin(y * 6.2832 / wave)));
+      ASSERT_EQ(kOk, photo.Retouch(0, std::vector<uint8_t>(8)));
+      const int from = width / 4, to = width / 2;
+      double left = 0;
+      for (int y = from; y < to; ++y)
+        for (int x = from; x < to; ++x) left += std::abs(*pixel(x, y) - 128);
+      EXPECT_LT(left / (to - from) / (to - from), most) << std::hex << format << std::dec << ", " << width;
+    }
+}
+
 TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
   Photo photo(320, 240, BELVISTA_NV21);
   const std::vector<uint8_t> before = photo.pixels;
