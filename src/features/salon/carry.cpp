@@ -84,7 +84,7 @@ void Widen(const Change& change, int64_t y, const Kernel& kernel, const int32_t*
 void AddRow(const int32_t* const rows[kTaps], const int16_t* w, int64_t count, int64_t step, uint8_t* to) {
   const int32_t *a = rows[0], *b = rows[1], *c = rows[2], *d = rows[3];
   const auto add = [&](int64_t i, uint8_t* sample) {
-    const int32_t change = (w[0] * a[i] + w[1] * b[i] + w[2] * c[i] + w[3] * d[i]) >> 16;
+    const int32_t change = (w[0] * a[i] + w[1] * b[i] + w[2] * c[i] + w[3] * d[i] + 32768) >> 16;
     *sample = static_cast<uint8_t>(std::clamp(*sample + std::clamp(change, 0, 255) - 128, 0, 255));
   };
   if (step == 1)
