@@ -134,6 +134,38 @@ TEST(SalonSlow, TheNetworkLeavesAllButSkinAlone) {
   }
 }
 
+// Round brown spots on even skin, in full and in dim light, lose more than half of what sets them apart.
+TEST(SalonSlow, TheNetworkTakesSpotsOffSkin) {
+  const std::vector<uint8_t> model = ReadModel();
+  constexpr int32_t kWidth = salon::kLongSide, kHeight = salon::kShortSide, kStep = 92;
+  OwnedPlane labels(nullptr, kWidth, kHeight);
+  BK_PlaneFill(labels.get(), 42);
+  salon::Photo photo = {};
+  photo.model = model.data();
+  photo.model_size = static_cast<int64_t>(model.size());
+  for (const double light : {1.0, 0.4}) {
+    const double skin[] = {130 * light, 155 * light, 200 * light};
+    std::vector<uint8_t> bgr(size_t{3} * kWidth * kHeight), out(bgr.size());
+    for (int32_t y = 0; y < kHeight; ++y)
+      for (int32_t x = 0; x < kWidth; ++x) {
+        const double far = std::hypot(x % kStep - kStep / 2, y % kStep - kStep / 2);
+        const double share = 1 - 0.3 / (1 + std::exp(far - 4));  // soft, 4 pixels round
+        for (int c = 0; c < 3; ++c) bgr[3 * (size_t{1} * y * kWidth + x) + c] = static_cast<uint8_t>(skin[c] * share);
+      }
+    const ImageDesc picture = {BELVISTA_BGR888, kWidth, kHeight, 0, {bgr.data()}, {3 * kWidth}};
+    ImageDesc retouched = picture;
+    retouched.plane[0] = out.data();
+    ASSERT_EQ(kOk, salon::Dulcamar_RunNet(photo, picture, *labels, true, &retouched));
+    const size_t spot =
+        3 * (size_t{kHeight / 2 / kStep * kStep + kStep / 2} * kWidth + kWidth / 2 / kStep * kStep + kStep / 2);
+    for (size_t c = 0; c < 3; ++c) {
+      const auto depth = [&](const std::vector<uint8_t>& v) { return v[spot + c - 3 * kStep / 2] - v[spot + c]; };
+      EXPECT_LT(depth(out), depth(bgr) / 2) << light << ", colour " << c;
+      EXPECT_NEAR(bgr[spot + c - 3 * kStep / 2], out[spot + c - 3 * kStep / 2], 3) << light << ", colour " << c;
+    }
+  }
+}
+
 // What the network changed arrives where it belongs, and nothing else moves: in every format, however the face lies.
 TEST(SalonSlow, CarriesTheChangeAlone) {
   const StandIn network(DarkenCorner);

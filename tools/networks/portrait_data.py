@@ -106,15 +106,21 @@ def add_spots(random, picture, skin, count, sizes):
 
 
 def add_blotches(random, picture, skin):
-    """Red patches, then skin that is lighter here and darker there."""
+    """Small red patches, then skin that is lighter here and darker there."""
     if random.random() < 0.7:
-        patches = np.maximum(soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([4, 24])))) - random.uniform(-0.5, 0.8), 0)
+        patches = np.maximum(soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([3, 14])))) - random.uniform(-0.5, 0.8), 0)
         share = np.minimum(skin * random.uniform(0.01, 0.09) * patches, 0.3)[..., None]
         picture = picture * (1 - share * np.float32([0.9, 1, random.uniform(0, 0.3)]))
     if random.random() < 0.5:
         uneven = skin * soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([3, 12])))) * random.uniform(0, 0.02)
         picture = picture * (1 + uneven[..., None])
     return picture
+
+
+def tint(random, skin):
+    """Factors of rouge, of red cheeks, of shade: so wide that they belong to the face."""
+    wide = soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([24, 70]))))[..., None]
+    return 1 - skin[..., None] * wide * random.uniform(0, 0.07) * np.float32([0.9, 1, random.uniform(0, 0.5)])
 
 
 def pores(random, shape, strength):

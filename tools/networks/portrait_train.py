@@ -1,10 +1,10 @@
 """Trains the network of the whole-portrait retouch and writes its weights and both descriptions.
 
-usage: portrait_train.py FOLDER [MINUTES [START.pt]]     FOLDER: files of `gallery teach`, one photo a stem
+usage: portrait_train.py FOLDER [MINUTES [SEED]]     FOLDER: files of `gallery teach`, one photo a stem
 
 The network sees the picture and the label map and answers with a change at half the size, which a gate keeps on bare skin:
-it can't flatten pores, and everything else comes out as it went in. The shipped weights took an hour on three threads, in
-four runs, each going on from the one before. NET.pt, beside the weights, is what the next run starts from.
+it can't flatten pores, and everything else comes out as it went in. It goes on from the shipped weights, on two threads and
+two more that make pictures, and writes what it has every few minutes. Give each run a SEED of its own.
 """
 import shutil
 import sys
@@ -27,7 +27,7 @@ from skin_train import go_on, hold_memory, numbers, put_into
 DATA = points.HERE / "../../data"
 STEM = str(DATA / "model/portrait")
 HELD = ("015f", "031m", "071m")     # people for measuring alone
-SIDE, BATCH, RATE, THREADS = 208, 8, 3e-3, 2
+SIDE, BATCH, RATE, THREADS = 208, 8, 2e-3, 2
 BINOMIAL = (torch.tensor([[1.0], [2], [1]]) @ torch.tensor([[1.0, 2, 1]]) / 16)[None, None]
 
 
@@ -122,7 +122,7 @@ def sample(random, known):
     photo, taught, gate, faces = known[random.integers(len(known))]
     p = faces[random.integers(len(faces))]
     face = np.ptp(p[:, 0])
-    zoom = np.clip(np.exp(random.uniform(*np.log([150, 480]))) / face, 0.5, 2.2)
+    zoom = np.clip(np.exp(random.uniform(*np.log([130, 560]))) / face, 0.5, 2.2)
     squeeze, middle = np.exp(random.uniform(-0.15, 0.15)), p[random.integers(len(p))] + random.normal(0, 0.12 * face, 2)
     scale = zoom * np.array([squeeze, 1 / squeeze])
     m = np.column_stack([np.diag(scale), SIDE / 2 - scale * middle])
@@ -134,7 +134,7 @@ def sample(random, known):
     x = portrait_data.add_blotches(random, x, gate)
     x = portrait_data.add_spots(random, x, gate, count, (1.2, (7 if count < 20 else 3) * max(1, zoom * face / 300)))
     grain = (portrait_data.pores(random, gate.shape, random.uniform(0, 5)) * gate)[..., None] * taught.mean(2, keepdims=True) / 150
-    light = np.exp(random.normal(0, 0.06, 3)) * np.exp(random.uniform(*np.log([0.28, 1.05])))
+    light = portrait_data.tint(random, gate) * np.exp(random.normal(0, 0.06, 3)) * np.exp(random.uniform(*np.log([0.28, 1.05])))
     curve = np.exp(random.normal(0, 0.22))
     both = [255 * np.clip((v + grain) * light / 255, 0, 1) ** curve for v in (x, taught)]
     return np.concatenate(both, 2).astype(np.float32), gate
