@@ -28,7 +28,7 @@ struct Still {
     refined = OwnedPlane(nullptr, context->copy_mask.width, context->copy_mask.height);
   }
   void Set() {
-    const BK_LandmarkSet landmarks = {reinterpret_cast<const float(*)[2]>(points), 122};
+    const kit::LandmarkSet landmarks = {reinterpret_cast<const float(*)[2]>(points), 122};
     CorvaneFaceInput faces = {};
     faces.rects = &rect;
     faces.landmarks = &landmarks;

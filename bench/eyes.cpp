@@ -23,11 +23,11 @@ void FillNoise(const BK_Plane& plane) {
 }
 
 struct Eye {
-  Eye() : frame(nullptr, BK_FMT_NV21, kWidth, kHeight), mask(nullptr, kWidth, kHeight) {
+  Eye() : frame(nullptr, kKitNv21, kWidth, kHeight), mask(nullptr, kWidth, kHeight) {
     std::fill_n(frame->plane[1], frame->pitch[1] * kHeight / 2, uint8_t{122});
     FillNoise(BK_LumaPlaneOfImage(frame.get()));
     BK_PlaneFill(mask.get(), 1);
-    const BK_Point lids[4] = {{4, 52}, {125, 6}, {246, 52}, {125, 98}};
+    const kit::Point lids[4] = {{4, 52}, {125, 6}, {246, 52}, {125, 98}};
     BK_FillEllipse(mask->data, mask->pitch, kWidth, kHeight, lids, 255);
     region = {{0, 0, kWidth, kHeight}, *frame, *mask, {{125, 50}, 48}};
   }
@@ -38,10 +38,10 @@ struct Eye {
 
 // A still of 12 megapixels with one face 1,200 pixels wide.
 struct Still {
-  Still() : pixels(nullptr, BK_FMT_NV21, 4000, 3000) {
+  Still() : pixels(nullptr, kKitNv21, 4000, 3000) {
     DrawnPicture drawn(4000, 3000);
     drawn.AddFace(800, 300, 4.45);
-    BK_Image bgr = {4000, 3000, BK_FMT_BGR, 0, {12000}, {}, drawn.bgr.data()};
+    BK_Image bgr = {4000, 3000, kKitBgr, 0, {12000}, {}, drawn.bgr.data()};
     static_cast<void>(BK_ConvertImage(&bgr, pixels.get()));
     static_cast<BK_Image&>(image) = *pixels;
     image.format = 4;
@@ -72,7 +72,7 @@ struct Still {
   DrawnPicture::Points points;
   int32_t rect[1][4];
   int64_t roll = 0;
-  BK_LandmarkSet landmarks;
+  kit::LandmarkSet landmarks;
   CorvaneEyeRecord irises;
   CorvaneContext* context = nullptr;
 };

@@ -116,8 +116,7 @@ void WarpPeer(benchmark::State& state) {
 void InputOurs(benchmark::State& state) {
   std::vector<float> tensor(3 * 192 * 192);
   for (auto _ : state)
-    static_cast<void>(
-        FD_ConvertInput(TheStill().desc, tensor.data(), 192, 192, 0, 0, 0, -1 / 6.0f, 1, 7 / 6.0f));
+    static_cast<void>(FD_ConvertInput(TheStill().desc, tensor.data(), 192, 192, 0, 0, 0, -1 / 6.0f, 1, 7 / 6.0f));
 }
 
 void InputPeer(benchmark::State& state) {
@@ -248,7 +247,7 @@ void AttributesPeerRun(benchmark::State& state) {
 // The mean head 700 mm away, turned by 20 degrees: its landmarks in the picture, as the tracker gives them.
 struct KnownHead {
   KnownHead() {
-    if (!Face3D_SetupModel(&state, EmbeddedFile("tables/face_model.bin"))) return;
+    if (!Face3D_SetupModel(&state, EmbeddedFaceModel())) return;
     const float c = std::cos(0.35f), s = std::sin(0.35f);
     state.camera = camera;
     state.pose << c, 0, s, 0, 0, -1, 0, 0, s, 0, -c, 700, 0, 0, 0, 1;

@@ -47,19 +47,19 @@ Plane& Out() {
   return plane;
 }
 Picture& Nv21() {
-  static Picture picture(BK_FMT_NV21);
+  static Picture picture(kKitNv21);
   return picture;
 }
 Picture& Bgr() {
-  static Picture picture(BK_FMT_BGR);
+  static Picture picture(kKitBgr);
   return picture;
 }
 Picture& Yuv() {
-  static Picture picture(BK_FMT_YUV);
+  static Picture picture(kKitYuv);
   return picture;
 }
 Picture& Yuyv() {
-  static Picture picture(BK_FMT_YUYV);
+  static Picture picture(kKitYuyv);
   return picture;
 }
 cv::Mat BgrMat() { return {kHeight, kWidth, CV_8UC3, Bgr().own->buffer, static_cast<size_t>(Bgr().own->pitch[0])}; }
@@ -74,8 +74,8 @@ void BoxMeans() {
     });
   }
   Measure("box mean clipped side 11/ours", [] {
-    Must(BK_BoxMeanClipped(nullptr, In().own->data, In().own->pitch, BK_U8, Out().own->data, Out().own->pitch, BK_U8,
-                           kWidth, kHeight, 11));
+    Must(BK_BoxMeanClipped(nullptr, In().own->data, In().own->pitch, kit::kU8, Out().own->data, Out().own->pitch,
+                           kit::kU8, kWidth, kHeight, 11));
   });
   Measure("box mean clipped side 11/peer", [] {
     cv::blur(In().mat, Out().mat, {11, 11}, {-1, -1}, cv::BORDER_REPLICATE);
@@ -142,7 +142,7 @@ void Sizes() {
     });
   }
   static BK_Pyramid pyramid;
-  Must(BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, kWidth, kHeight, nullptr, nullptr, nullptr, 2, 0, 1));
+  Must(BK_PyrCreate(nullptr, &pyramid, kKitGrey, kWidth, kHeight, nullptr, nullptr, nullptr, 2, 0, 1));
   const BK_Image grey = [] {
     BK_Image image = {};
     BK_PlaneAsGrayImage(In().own.get(), &image);

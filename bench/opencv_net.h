@@ -101,7 +101,7 @@ class OpenCvNet {
         p->blobs.push_back(Counted({out.c, in.c / word(7), word(0), word(1)}));
         if (word(6) == 1) p->blobs.push_back(Counted());
         return "Convolution";
-      case nn::kFc:
+      case nn::kFC:
         reader_.Integer(&flag);
         p->set("num_output", out.w), p->set("bias_term", word(0) == 1);
         p->blobs.push_back(Counted({out.w, in.c * in.h * in.w}));

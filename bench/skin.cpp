@@ -36,7 +36,7 @@ struct Plane {
 
 // A photo of 12 megapixels, all of it skin, with a context of its own.
 struct Photo {
-  Photo() : pixels(nullptr, BK_FMT_NV21, 4000, 3000), luma(3000, 4000, CV_8U, pixels->plane[0], pixels->pitch[0]) {
+  Photo() : pixels(nullptr, kKitNv21, 4000, 3000), luma(3000, 4000, CV_8U, pixels->plane[0], pixels->pitch[0]) {
     FillPicture(pixels->plane[0], 4000, 4500, pixels->pitch[0]);
     static_cast<BK_Image&>(image) = *pixels;
     image.format = 4;

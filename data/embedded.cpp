@@ -9,8 +9,12 @@ extern "C" {
 #include "embedded_files.inc"
 }
 
+static EmbeddedBytes BytesOf(const Row& row) { return {row.begin, static_cast<size_t>(row.end - row.begin)}; }
+
 EmbeddedBytes EmbeddedFile(std::string_view name) {
   for (const Row* row = kRows; row->name != nullptr; ++row)
-    if (name == row->name) return {row->begin, static_cast<size_t>(row->end - row->begin)};
+    if (name == row->name) return BytesOf(*row);
   return {};
 }
+
+EmbeddedBytes EmbeddedFaceModel() { return BytesOf(kFaceModel); }

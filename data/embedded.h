@@ -13,3 +13,5 @@ struct EmbeddedBytes {
 
 // `name` is the path below data/, for instance "networks/lt_main.proto".
 EmbeddedBytes EmbeddedFile(std::string_view name);
+// The 3D head, tables/face_model.bin. It stands apart, so that whoever fits no heads links without its 4 MB.
+EmbeddedBytes EmbeddedFaceModel();

@@ -109,7 +109,7 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
   OwnedPlane hair(memory, box.Width(), box.Height());
   if (!inside || !luma || !hair) return kErrorNoMemory;
   BK_PlaneFill(inside.get(), 0);
-  BK_Point outline[kBrowPoints];
+  kit::Point outline[kBrowPoints];
   for (int i = 0; i < kBrowPoints; ++i) {
     outline[i].x = static_cast<int32_t>(std::clamp<int64_t>(points[0][kOutline[i]] - box.left, 0, box.Width() - 1));
     outline[i].y = static_cast<int32_t>(std::clamp<int64_t>(points[1][kOutline[i]] - box.top, 0, box.Height() - 1));
@@ -145,7 +145,7 @@ Result BK_SoftPolygonMask(TMemHandle memory, const BK_Image& image, int64_t k, c
 void BK_ExcludeTwoMasks(const BK_Plane (&brows)[2], BK_Plane* mask) {
   for (const BK_Plane& brow : brows) {
     if (brow.data == nullptr) continue;
-    const BK_Rect& rect = brow.rect;
+    const kit::Rect& rect = brow.rect;
     const int64_t right = std::min<int64_t>(rect.right, mask->width);
     const int64_t bottom = std::min<int64_t>(rect.bottom, mask->height);
     for (int64_t y = std::max(rect.top, 0); y < bottom; ++y) {
@@ -198,7 +198,7 @@ Result Corvane_BrowMasks(CorvaneContext* context, const BK_Image* image, int64_t
   return result;
 }
 
-Result BK_BrowRegionMask(TMemHandle memory, const BK_Image* image, const BK_LandmarkSet* landmarks, int64_t k,
+Result BK_BrowRegionMask(TMemHandle memory, const BK_Image* image, const kit::LandmarkSet* landmarks, int64_t k,
                          BK_Plane* out, int64_t which, int64_t flag) {
   if (out != nullptr) *out = {};
   if (image == nullptr || landmarks == nullptr || out == nullptr || k < 1 || landmarks->points == nullptr ||

@@ -25,7 +25,7 @@ Result BK_PlaneMirrorCopy(const BK_Plane* source, BK_Plane* destination) {
   return kOk;
 }
 
-Result BK_AllocRegion(TMemHandle memory, BK_Point left_top, BK_Point right_bottom, MkMask* out) {
+Result BK_AllocRegion(TMemHandle memory, kit::Point left_top, kit::Point right_bottom, MkMask* out) {
   const int64_t width = int64_t{right_bottom.x} - left_top.x, height = int64_t{right_bottom.y} - left_top.y;
   if (out == nullptr || width < 1 || height < 1) return kErrorInvalidArgument;
   out->pitch = BK_Align4(width);
@@ -46,7 +46,7 @@ MkMask BK_PlaneToRegion(const BK_Plane* plane) {
   return {plane->data, plane->pitch, {0, 0, static_cast<int32_t>(plane->width), static_cast<int32_t>(plane->height)}};
 }
 
-Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const BK_Point from[3], const BK_Point to[3],
+Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const kit::Point from[3], const kit::Point to[3],
                            MkMask* out) {
   if (source == nullptr || source->data == nullptr || out == nullptr) return kErrorInvalidArgument;
   float forward[6], back[6];
@@ -54,9 +54,9 @@ Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const BK_Poi
   TRY(BK_AffineFromTriangles(from, to, back));
 
   const MkRect& rect = source->rect;
-  BK_Point least = {INT32_MAX, INT32_MAX}, most = {INT32_MIN, INT32_MIN};
-  for (const BK_Point corner : {BK_Point{rect.left, rect.top}, BK_Point{rect.right, rect.top},
-                                BK_Point{rect.left, rect.bottom}, BK_Point{rect.right, rect.bottom}}) {
+  kit::Point least = {INT32_MAX, INT32_MAX}, most = {INT32_MIN, INT32_MIN};
+  for (const kit::Point corner : {kit::Point{rect.left, rect.top}, kit::Point{rect.right, rect.top},
+                                  kit::Point{rect.left, rect.bottom}, kit::Point{rect.right, rect.bottom}}) {
     const float cx = static_cast<float>(corner.x), cy = static_cast<float>(corner.y);
     const int32_t x = SaturatingTruncate<int32_t>(forward[0] * cx + forward[1] * cy + forward[2]);
     const int32_t y = SaturatingTruncate<int32_t>(forward[3] * cx + forward[4] * cy + forward[5]);
@@ -64,7 +64,7 @@ Result BK_AffineWarpRegion(TMemHandle memory, const MkMask* source, const BK_Poi
     most = {std::max(most.x, x), std::max(most.y, y)};
   }
   const auto beyond = [](int32_t value) { return Even(value < INT32_MAX ? value + 1 : value); };
-  const BK_Point left_top = {Even(least.x), Even(least.y)};
+  const kit::Point left_top = {Even(least.x), Even(least.y)};
   const Result result = BK_AllocRegion(memory, left_top, {beyond(most.x), beyond(most.y)}, out);
   if (result != kOk) return result;
 

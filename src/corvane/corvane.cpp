@@ -30,12 +30,12 @@ bool CopyArray(TMemHandle memory, const T* from, int64_t count, MemBlock<T>* blo
   return true;
 }
 
-bool CopyLandmarks(const BK_LandmarkSet* from, int64_t count, CorvaneContext* context) {
+bool CopyLandmarks(const kit::LandmarkSet* from, int64_t count, CorvaneContext* context) {
   if (from == nullptr) return true;
   Store& store = *context->store;
   int64_t total = 0;
   for (int64_t i = 0; i < count; ++i) total += from[i].points != nullptr ? std::max<int64_t>(from[i].count, 0) : 0;
-  store.landmarks = MemBlock<BK_LandmarkSet>::Zeroed(context->mem_mgr, count);
+  store.landmarks = MemBlock<kit::LandmarkSet>::Zeroed(context->mem_mgr, count);
   store.points = MemBlock<float[2]>(context->mem_mgr, std::max<int64_t>(total, 1));
   if (!store.landmarks || !store.points) return false;
   float(*next)[2] = store.points.get();

@@ -41,10 +41,10 @@ struct CorvaneEyeRecord {
 
 // The faces of a frame. Every array has `count` entries or is null; all stay the caller's.
 struct CorvaneFaceInput {
-  const int32_t (*rects)[4];        // left, top, right, bottom
-  const int64_t* roll;              // degrees
-  const int64_t* values;            // one more value a face
-  const BK_LandmarkSet* landmarks;  // 122 points a face
+  const int32_t (*rects)[4];          // left, top, right, bottom
+  const int64_t* roll;                // degrees
+  const int64_t* values;              // one more value a face
+  const kit::LandmarkSet* landmarks;  // 122 points a face
   const CorvaneEyeRecord* eye_records;
   int64_t count;          // more than 10 are left out
   MakeupContext* makeup;  // draws eye and mouth regions; may be null
@@ -65,7 +65,7 @@ struct CorvaneContext {
   int64_t* face_roll = nullptr;  // degrees, a multiple of 30
   int64_t* face_values = nullptr;
   int32_t (*face_rects)[4] = nullptr;  // left, top, right, bottom
-  BK_LandmarkSet* face_landmarks = nullptr;
+  kit::LandmarkSet* face_landmarks = nullptr;
   CorvaneEyeRecord* eye_records = nullptr;
 
   // Masks, from Corvane_PrepareMasks on. 0 is no skin, 255 is skin.
@@ -141,11 +141,11 @@ Result Corvane_BrowMasks(CorvaneContext* context, const BK_Image* image, int64_t
                          int64_t face, int64_t level, int64_t flag = 0);
 // One brow at full level: `which` 1 is brow 1 of face/landmarks.h, 0 the other. `flag` as above; 2 follows the hair
 // more closely.
-Result BK_BrowRegionMask(TMemHandle memory, const BK_Image* image, const BK_LandmarkSet* landmarks, int64_t k,
+Result BK_BrowRegionMask(TMemHandle memory, const BK_Image* image, const kit::LandmarkSet* landmarks, int64_t k,
                          BK_Plane* out, int64_t which, int64_t flag);
 // The makeup engine's masks, which stay the engine's.
-Result BK_GetEyeMasks(MakeupContext* makeup, const BK_LandmarkSet* landmarks, MkMask* first, MkMask* second);
-Result BK_GetFaceRegionMask(MakeupContext* makeup, const BK_LandmarkSet* landmarks, MkMask* mouth);
+Result BK_GetEyeMasks(MakeupContext* makeup, const kit::LandmarkSet* landmarks, MkMask* first, MkMask* second);
+Result BK_GetFaceRegionMask(MakeupContext* makeup, const kit::LandmarkSet* landmarks, MkMask* mouth);
 // Fills the 95 points, not their count.
 void BK_ToFacePoints95(const float (*landmarks)[2], BK_FacePoints95* out);
 

@@ -48,8 +48,8 @@ bool Allocate(TMemHandle memory, Region* region) {
 }
 
 // Points at the region's scale; those left of or above the box move to its edge.
-Result Fill(TMemHandle memory, const BK_Point* points, int32_t count, uint8_t value, Region* region) {
-  BK_Point moved[32];
+Result Fill(TMemHandle memory, const kit::Point* points, int32_t count, uint8_t value, Region* region) {
+  kit::Point moved[32];
   for (int32_t i = 0; i < count; ++i) {
     moved[i].x = static_cast<int32_t>(std::max<int64_t>(points[i].x - region->box.left, 0));
     moved[i].y = static_cast<int32_t>(std::max<int64_t>(points[i].y - region->box.top, 0));
@@ -133,7 +133,7 @@ Result ExcludeNoseWings(TMemHandle memory, const BK_Image& image, const float (*
   const int64_t width = image.width / kScale, height = image.height / kScale;
   if (width < 1 || height < 1) return kOk;
   // A ring: the points moved away from their partners across the nose, then back along points moved towards them.
-  BK_Point ring[2 * kPoints];
+  kit::Point ring[2 * kPoints];
   Box outline;
   for (int i = 0; i < 2 * kPoints; ++i) {
     const int index = i < kPoints ? i : 2 * kPoints - 1 - i;
@@ -180,7 +180,7 @@ Result ExcludeNose(TMemHandle memory, const BK_Image& image, const float (*landm
   for (const auto& [point, from] : kAcross)
     widened[point - kNose.first] = Towards(points[from - kNose.first], points[point - kNose.first], 1.15);
 
-  BK_Point polygon[kPoints];
+  kit::Point polygon[kPoints];
   Box outline;
   for (int i = 0; i < kPoints; ++i) {
     const Vector larger = Towards(centre, widened[i], 1.4);
@@ -212,7 +212,7 @@ constexpr int64_t kJawScale = 4;
 
 // A band along the jaw, its width in proportion to the distance of the points. Returns its box with some room.
 Box BK_ContourBand(const float (*landmarks)[2], int64_t width, int64_t height, float breadth,
-                   BK_Point outline[2 * (kJawPoints - 1)]) {
+                   kit::Point outline[2 * (kJawPoints - 1)]) {
   Box outer;
   for (int i = 0; i + 1 < kJawPoints; ++i) {
     const Vector a = Landmark(landmarks, kLowerJaw + i), b = Landmark(landmarks, kLowerJaw + i + 1);
@@ -224,8 +224,8 @@ Box BK_ContourBand(const float (*landmarks)[2], int64_t width, int64_t height, f
     const auto place = [&](float distance) {
       const int64_t x = Truncate(static_cast<float>(middle_x) + distance * normal_x) / kJawScale;
       const int64_t y = Truncate(static_cast<float>(middle_y) + distance * normal_y) / kJawScale;
-      return BK_Point{static_cast<int32_t>(std::clamp<int64_t>(x, 0, width - 1)),
-                      static_cast<int32_t>(std::clamp<int64_t>(y, 0, height - 1))};
+      return kit::Point{static_cast<int32_t>(std::clamp<int64_t>(x, 0, width - 1)),
+                        static_cast<int32_t>(std::clamp<int64_t>(y, 0, height - 1))};
     };
     outline[i] = place(outward);
     outline[2 * (kJawPoints - 1) - 1 - i] = place(-inward);
@@ -245,7 +245,7 @@ Result ExcludeJaw(TMemHandle memory, const BK_Image& image, const float (*landma
   constexpr int kOutline = 2 * (kJawPoints - 1);
   const int64_t width = image.width / kJawScale, height = image.height / kJawScale;
   if (width < 1 || height < 1) return kOk;
-  BK_Point broad[kOutline], narrow[kOutline];
+  kit::Point broad[kOutline], narrow[kOutline];
   Region region;
   region.box = BK_ContourBand(landmarks, width, height, 2.4f, broad);
   const Box inner = BK_ContourBand(landmarks, width, height, 1.0f, narrow);

@@ -9,13 +9,13 @@
 
 namespace {
 
-BK_Point Middle(BK_Point a, BK_Point b) {
+kit::Point Middle(kit::Point a, kit::Point b) {
   return {static_cast<int32_t>((int64_t{a.x} + b.x) / 2), static_cast<int32_t>((int64_t{a.y} + b.y) / 2)};
 }
 
 class CurvePoints {
  public:
-  CurvePoints(TMemHandle memory, const BK_Point points[3]) : memory_(memory) {
+  CurvePoints(TMemHandle memory, const kit::Point points[3]) : memory_(memory) {
     result_ = BK_SampleQuadCurve3(memory, points, 3, &list_);
   }
   ~CurvePoints() { BK_FreeCurvePoints(memory_, &list_); }
@@ -24,7 +24,7 @@ class CurvePoints {
   explicit operator bool() const { return result_ == kOk && list_.count > 0; }
   int64_t count() const { return list_.count; }
   // Every fourth point, and the last one if wanted.
-  BK_Point* CopyTo(BK_Point* out, bool with_last) const {
+  kit::Point* CopyTo(kit::Point* out, bool with_last) const {
     for (int64_t i = 0; i < list_.count; i += 4) *out++ = list_.points[i];
     if (with_last && (list_.count - 1) % 4 != 0) *out++ = list_.points[list_.count - 1];
     return out;
@@ -38,56 +38,57 @@ class CurvePoints {
 
 }  // namespace
 
-BK_Point corvane::PerpendicularOffset(BK_Point from, BK_Point to, bool clockwise, float factor) {
+kit::Point corvane::PerpendicularOffset(kit::Point from, kit::Point to, bool clockwise, float factor) {
   const float dx = static_cast<float>(int64_t{to.x} - from.x), dy = static_cast<float>(int64_t{to.y} - from.y);
   const int32_t x = SaturatingTruncate<int32_t>(-dy * factor), y = SaturatingTruncate<int32_t>(dx * factor);
-  return clockwise ? BK_Point{x, y} : BK_Point{-x, -y};
+  return clockwise ? kit::Point{x, y} : kit::Point{-x, -y};
 }
 
-MemBlock<BK_Point> corvane::OutlineBetween(TMemHandle memory, const BK_Point upper[3], const BK_Point lower[3],
-                                           const BK_Point ends[2], int64_t width, int64_t height) {
+MemBlock<kit::Point> corvane::OutlineBetween(TMemHandle memory, const kit::Point upper[3], const kit::Point lower[3],
+                                             const kit::Point ends[2], int64_t width, int64_t height) {
   const CurvePoints upper_curve(memory, upper), lower_curve(memory, lower);
   if (!upper_curve || !lower_curve) return {};
-  const MemBlock<BK_Point> points(memory, upper_curve.count() / 4 + lower_curve.count() / 4 + 8);
+  const MemBlock<kit::Point> points(memory, upper_curve.count() / 4 + lower_curve.count() / 4 + 8);
   if (!points) return {};
-  BK_Point* end = upper_curve.CopyTo(points.get(), ends != nullptr);
+  kit::Point* end = upper_curve.CopyTo(points.get(), ends != nullptr);
   if (ends != nullptr) *end++ = ends[0];
   end = lower_curve.CopyTo(end, ends != nullptr);
   if (ends != nullptr) *end++ = ends[1];
-  MemBlock<BK_Point> outline(memory, end - points.get());
+  MemBlock<kit::Point> outline(memory, end - points.get());
   if (!outline) return {};
-  std::transform(points.get(), end, outline.get(), [&](BK_Point p) {
-    return BK_Point{static_cast<int32_t>(std::clamp<int64_t>(p.x, 0, width - 1)),
-                    static_cast<int32_t>(std::clamp<int64_t>(p.y, 0, height - 1))};
+  std::transform(points.get(), end, outline.get(), [&](kit::Point p) {
+    return kit::Point{static_cast<int32_t>(std::clamp<int64_t>(p.x, 0, width - 1)),
+                      static_cast<int32_t>(std::clamp<int64_t>(p.y, 0, height - 1))};
   });
   return outline;
 }
 
-MemBlock<BK_Point> corvane::EyeBandOutline(TMemHandle memory, const BK_Point eye[3], int64_t width, int64_t height,
-                                           bool first_eye, const EyeBandShape& shape) {
+MemBlock<kit::Point> corvane::EyeBandOutline(TMemHandle memory, const kit::Point eye[3], int64_t width, int64_t height,
+                                             bool first_eye, const EyeBandShape& shape) {
   const bool clockwise = !first_eye;
-  const auto clamped = [&](BK_Point point, BK_Point offset) {
-    return BK_Point{static_cast<int32_t>(std::clamp<int64_t>(int64_t{point.x} + offset.x, 0, width - 1)),
-                    static_cast<int32_t>(std::clamp<int64_t>(int64_t{point.y} + offset.y, 0, height - 1))};
+  const auto clamped = [&](kit::Point point, kit::Point offset) {
+    return kit::Point{static_cast<int32_t>(std::clamp<int64_t>(int64_t{point.x} + offset.x, 0, width - 1)),
+                      static_cast<int32_t>(std::clamp<int64_t>(int64_t{point.y} + offset.y, 0, height - 1))};
   };
-  const auto away = [&](BK_Point point, float factor) {
+  const auto away = [&](kit::Point point, float factor) {
     return clamped(point, PerpendicularOffset(eye[0], eye[2], clockwise, factor));
   };
-  const BK_Point upper[3] = {away(eye[0], shape.upper), away(eye[1], shape.upper), away(eye[2], shape.upper)};
-  const BK_Point lower[3] = {away(eye[2], shape.lower_ends), away(eye[1], shape.lower_middle),
-                             away(eye[0], shape.lower_ends)};
+  const kit::Point upper[3] = {away(eye[0], shape.upper), away(eye[1], shape.upper), away(eye[2], shape.upper)};
+  const kit::Point lower[3] = {away(eye[2], shape.lower_ends), away(eye[1], shape.lower_middle),
+                               away(eye[0], shape.lower_ends)};
   // Rounds the end between two corners.
-  const auto cap = [&](BK_Point from, BK_Point to) {
+  const auto cap = [&](kit::Point from, kit::Point to) {
     return clamped(Middle(from, to), PerpendicularOffset(from, to, clockwise, 0.5f));
   };
-  const BK_Point ends[2] = {cap(lower[0], upper[2]), cap(upper[0], lower[2])};
+  const kit::Point ends[2] = {cap(lower[0], upper[2]), cap(upper[0], lower[2])};
   return OutlineBetween(memory, upper, lower, ends, width, height);
 }
 
-Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBlock<BK_Point>& outline, EyeBand* out) {
+Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBlock<kit::Point>& outline,
+                           EyeBand* out) {
   *out = {};
   Box bounds;
-  for (const BK_Point point : outline) bounds.Add(point.x, point.y);
+  for (const kit::Point point : outline) bounds.Add(point.x, point.y);
   if (bounds.IsEmpty()) return kOk;
   const float margin = 0.2f * static_cast<float>(std::max(bounds.Width(), bounds.Height()));
   const auto begin = [&](int64_t value) {
@@ -102,7 +103,7 @@ Result corvane::CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBl
 
   EyeBand band = {OwnedPlane(memory, window.Width(), window.Height()),
                   OwnedPlane(memory, window.Width(), window.Height())};
-  const MemBlock<BK_Point> moved(memory, outline.size());
+  const MemBlock<kit::Point> moved(memory, outline.size());
   if (!band.mask || !band.luma || !moved) return kErrorNoMemory;
   for (int64_t i = 0; i < outline.size(); ++i) {
     moved[i] = {static_cast<int32_t>(std::max<int64_t>(outline[i].x - window.left, 0)),

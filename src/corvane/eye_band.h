@@ -11,27 +11,27 @@ namespace corvane {
 
 // `factor` times the line from `from` to `to`, turned by a quarter: clockwise in the picture with `clockwise`, which is
 // towards the cheek for the second eye of an upright face.
-BK_Point PerpendicularOffset(BK_Point from, BK_Point to, bool clockwise, float factor);
+kit::Point PerpendicularOffset(kit::Point from, kit::Point to, bool clockwise, float factor);
 
 // The polygon between two curves below an eye: every fourth point of the one through `upper`, then of the one through
 // `lower`, which runs back. With `ends` (may be null) each curve has its last point as well, and a corner of its own
 // behind it. Kept inside the picture. Empty without memory.
-MemBlock<BK_Point> OutlineBetween(TMemHandle memory, const BK_Point upper[3], const BK_Point lower[3],
-                                  const BK_Point ends[2], int64_t width, int64_t height);
+MemBlock<kit::Point> OutlineBetween(TMemHandle memory, const kit::Point upper[3], const kit::Point lower[3],
+                                    const kit::Point ends[2], int64_t width, int64_t height);
 
 // Distances from the eye in units of its width: of the upper edge, of the lower edge at its ends, and at its middle.
 struct EyeBandShape {
   float upper, lower_ends, lower_middle;
 };
 // `eye`: the inner corner, the middle of the lower lid, the outer corner. Empty without memory.
-MemBlock<BK_Point> EyeBandOutline(TMemHandle memory, const BK_Point eye[3], int64_t width, int64_t height,
-                                  bool first_eye, const EyeBandShape& shape);
+MemBlock<kit::Point> EyeBandOutline(TMemHandle memory, const kit::Point eye[3], int64_t width, int64_t height,
+                                    bool first_eye, const EyeBandShape& shape);
 
 struct EyeBand {
   OwnedPlane mask;  // 250 in the band, 0 around it; its rectangle says where in the picture it lies
   OwnedPlane luma;  // the picture there
 };
 // Leaves `out` empty when the band has no area.
-Result CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBlock<BK_Point>& outline, EyeBand* out);
+Result CutEyeBand(TMemHandle memory, const BK_Image& image, const MemBlock<kit::Point>& outline, EyeBand* out);
 
 }  // namespace corvane

@@ -65,7 +65,7 @@ Result BK_PolygonBrightness(TMemHandle memory, const BK_Image& image, const floa
   OwnedPlane inside(memory, image.width / step, image.height / step);
   if (!inside) return kErrorNoMemory;
   BK_PlaneFill(inside.get(), 0);
-  BK_Point points[kContour];
+  kit::Point points[kContour];
   for (int i = 0; i < kContour; ++i) {
     const auto at = [&](float value, int32_t side) {
       return SaturatingTruncate<int32_t>(std::clamp(value, 0.0f, static_cast<float>(side)) / static_cast<float>(step));
@@ -73,7 +73,7 @@ Result BK_PolygonBrightness(TMemHandle memory, const BK_Image& image, const floa
     points[i] = {at(landmarks[i][0], image.width), at(landmarks[i][1], image.height)};
   }
   TRY(BK_FillPolygonMask(memory, inside.get(), points, kContour, 255));
-  const BK_Rect& rect = inside->rect;
+  const kit::Rect& rect = inside->rect;
   const corvane::Box box = {rect.left, rect.top, rect.right, rect.bottom};
   return MeasureBrightness(memory, image, box, step, inside.get(), out);
 }

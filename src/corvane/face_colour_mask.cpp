@@ -85,13 +85,13 @@ uint32_t MeanColour(const BK_SampleList& samples) {
 }
 
 // Drops samples on eyes, mouth and outside the face's ellipse. Points are at working scale.
-void DropOutsideSkin(const BK_Point (&points)[95], BK_SampleList* samples) {
+void DropOutsideSkin(const kit::Point (&points)[95], BK_SampleList* samples) {
   constexpr uint8_t kGroups[3][4] = {{kEye1Outer, kEye1Top, kEye1Inner, kEye1Bottom},
                                      {kEye2Inner, kEye2Top, kEye2Outer, kEye2Bottom},
                                      {kMouthLeft, kUpperLipTop, kMouthRight, kLowerLipBottom}};
   struct Rect {
     int64_t left = INT32_MAX, top = INT32_MAX, right = INT32_MIN, bottom = INT32_MIN;
-    void Add(BK_Point p) {
+    void Add(kit::Point p) {
       left = std::min<int64_t>(left, p.x);
       top = std::min<int64_t>(top, p.y);
       right = std::max<int64_t>(right, p.x);
@@ -100,15 +100,15 @@ void DropOutsideSkin(const BK_Point (&points)[95], BK_SampleList* samples) {
     bool Contains(int64_t x, int64_t y) const { return x >= left && x < right && y >= top && y < bottom; }
   };
   Rect whole, groups[3];
-  for (const BK_Point point : points) whole.Add(point);
+  for (const kit::Point point : points) whole.Add(point);
   ++whole.right;
   ++whole.bottom;
   for (int i = 0; i < 3; ++i) {
     for (const uint8_t landmark : kGroups[i]) groups[i].Add(points[In95(landmark)]);
   }
-  const BK_Point nose1 = points[In95(kNoseFoot1)], nose2 = points[In95(kNoseFoot2)];
+  const kit::Point nose1 = points[In95(kNoseFoot1)], nose2 = points[In95(kNoseFoot2)];
   const int64_t x0 = (int64_t{nose1.x} + nose2.x) / 2, y0 = (int64_t{nose1.y} + nose2.y) / 2;
-  const auto distance = [&](BK_Point point) { return Square(point.x - x0) + Square(point.y - y0); };
+  const auto distance = [&](kit::Point point) { return Square(point.x - x0) + Square(point.y - y0); };
   // Half as wide as the nearer side of the contour is away, and sqrt(1.5) times as high.
   const int64_t width2 = std::min(distance(points[In95(kJaw1 + 6)]), distance(points[In95(kJaw2 - 6)]));
   const int64_t height2 = 3 * width2 / 2;
@@ -197,7 +197,7 @@ Result BK_SkinMaskFromFaceColour(TMemHandle memory, const BK_Image* image, const
     work.x = CropSide(left, right, on_side ? width * 10 / 32 : width / 8, image->width, scale_x);
     work.y = CropSide(top, bottom, on_side ? height / 8 : height * 10 / 32, image->height, scale_y);
     if (work.x.from >= work.x.to || work.y.from >= work.y.to) continue;
-    OwnedImage small(memory, BK_FMT_YUV, static_cast<int32_t>(work.x.Size(scale_x)),
+    OwnedImage small(memory, kKitYuv, static_cast<int32_t>(work.x.Size(scale_x)),
                      static_cast<int32_t>(work.y.Size(scale_y)));
     if (!small) return kErrorNoMemory;
     BK_Image crop = *image;
@@ -212,7 +212,7 @@ Result BK_SkinMaskFromFaceColour(TMemHandle memory, const BK_Image* image, const
     any_sample = true;
     const uint32_t reference = MeanColour(samples);
     if (points != nullptr && points[i].count == 95) {
-      BK_Point scaled[95];
+      kit::Point scaled[95];
       for (int n = 0; n < 95; ++n) {
         scaled[n] = {static_cast<int32_t>(points[i].points[n].x / scale_x - work.x.from / scale_x),
                      static_cast<int32_t>(points[i].points[n].y / scale_y - work.y.from / scale_y)};

@@ -111,7 +111,7 @@ Result BK_SubtractRegionSoft(TMemHandle memory, const MkMask& region, int64_t k,
 // ---- Soft lines ----
 
 // Five pixels thick. Points are at full size.
-void BK_DrawThickLine(BK_Plane* plane, BK_Point a, BK_Point b, int64_t k, uint8_t value) {
+void BK_DrawThickLine(BK_Plane* plane, kit::Point a, kit::Point b, int64_t k, uint8_t value) {
   if (plane->width < 5 || plane->height < 5) return;
   int64_t from[2] = {std::clamp<int64_t>(a.x / k, 2, plane->width - 3),
                      std::clamp<int64_t>(a.y / k, 2, plane->height - 3)};
@@ -130,7 +130,7 @@ void BK_DrawThickLine(BK_Plane* plane, BK_Point a, BK_Point b, int64_t k, uint8_
   }
 }
 
-Result BK_SubtractSoftLine(TMemHandle memory, BK_Plane* mask, BK_Point a, BK_Point b, int64_t k, int64_t value) {
+Result BK_SubtractSoftLine(TMemHandle memory, BK_Plane* mask, kit::Point a, kit::Point b, int64_t k, int64_t value) {
   if (value < 1) return kOk;
   OwnedPlane line(memory, mask->width, mask->height);
   if (!line) return kErrorNoMemory;
@@ -273,8 +273,8 @@ void corvane::PointsFromRect(const int32_t rect[4], int64_t roll, BK_FacePoints9
   const int32_t left = rect[0], top = rect[1], right = rect[2], bottom = rect[3];
   const int32_t middle_x = static_cast<int32_t>((int64_t{left} + right) / 2);
   const int32_t middle_y = static_cast<int32_t>((int64_t{top} + bottom) / 2);
-  BK_Point& chin = out->points[In95(kChin)];
-  BK_Point &start = out->points[In95(kMouthLeft)], &end = out->points[In95(kMouthRight)];
+  kit::Point& chin = out->points[In95(kChin)];
+  kit::Point &start = out->points[In95(kMouthLeft)], &end = out->points[In95(kMouthRight)];
   if (roll >= 45 && roll < 135) {
     chin = {right, middle_y}, start = {right, bottom}, end = {right, top};
   } else if (roll >= 135 && roll < 225) {
@@ -298,7 +298,7 @@ void corvane::FillFacePoints(const CorvaneContext& context, BK_FacePoints95 sets
   }
 }
 
-Result BK_GetEyeMasks(MakeupContext* makeup, const BK_LandmarkSet* landmarks, MkMask* first, MkMask* second) {
+Result BK_GetEyeMasks(MakeupContext* makeup, const kit::LandmarkSet* landmarks, MkMask* first, MkMask* second) {
   if (landmarks == nullptr || landmarks->count != corvane::kLandmarks || first == nullptr || second == nullptr) {
     return kErrorInvalidArgument;
   }
@@ -306,7 +306,7 @@ Result BK_GetEyeMasks(MakeupContext* makeup, const BK_LandmarkSet* landmarks, Mk
   return result != kOk ? result : MK_GetEyeMasks(makeup, first, second);
 }
 
-Result BK_GetFaceRegionMask(MakeupContext* makeup, const BK_LandmarkSet* landmarks, MkMask* mouth) {
+Result BK_GetFaceRegionMask(MakeupContext* makeup, const kit::LandmarkSet* landmarks, MkMask* mouth) {
   if (landmarks == nullptr || landmarks->count != corvane::kLandmarks || mouth == nullptr) return kErrorInvalidArgument;
   const Result result = MK_SetFaceLandmarks(makeup, landmarks->points, landmarks->count);
   return result != kOk ? result : MK_GetMouthMask(makeup, mouth);

@@ -30,7 +30,7 @@ struct BareSkinRule {
 };
 // Turns a skin mask into 255 on the surest skin of one face, without brows, eyes, nostrils and mouth, and 0 elsewhere.
 // Where a fifth of the face is no skin at all, the whole mask becomes 255. `points` are pixels of the picture.
-Result BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
+Result BK_FaceSkinRegion(TMemHandle memory, const kit::Point points[95], int64_t scale, const BareSkinRule& rule,
                          BK_Plane* mask);
 
 // Mean colour (Y << 16 | U << 8 | V) of every scale-th pixel inside `rect` whose mask value is at least `least`;

@@ -7,7 +7,7 @@ Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step,
   const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return kErrorUnsupportedFormat;
   const pixels::Layout& layout = *pixels.layout;
-  const bool rgb = layout.kit == BK_FMT_BGR || layout.kit == BK_FMT_RGB;
+  const bool rgb = layout.kit == kKitBgr || layout.kit == kKitRgb;
   if (!rgb && !layout.yuv && layout.components != 1) return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < grey->height; ++y) {
     const int64_t row = (box.top + y) * step;

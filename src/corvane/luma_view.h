@@ -10,9 +10,9 @@ namespace corvane {
 class LumaView {
  public:
   LumaView(TMemHandle memory, const BK_Image& image) : image_(image) {
-    const bool packed = image.format == BK_FMT_YUYV || image.format == BK_FMT_YUV;
+    const bool packed = image.format == kKitYuyv || image.format == kKitYuv;
     if (packed) {
-      copy_ = OwnedImage(memory, BK_FMT_GREY, image.width, image.height);
+      copy_ = OwnedImage(memory, kKitGrey, image.width, image.height);
       if (!copy_) {
         result_ = kErrorNoMemory;
         return;
@@ -21,7 +21,7 @@ class LumaView {
     result_ = BK_NormalizeImage(&image_);
     if (result_ != kOk) return;
     BK_Image grey = packed ? *copy_ : BK_Image{};
-    if (image_.format == BK_FMT_GREY)
+    if (image_.format == kKitGrey)
       grey = image_;
     else
       result_ = BK_ExchangeLuma(&image_, &grey, 0, nullptr);

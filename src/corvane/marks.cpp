@@ -56,7 +56,7 @@ Result marks::SampleLuma(const BK_Image& image, const Area& area, bool nearest, 
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr || !pixels.layout->yuv) return kErrorUnsupportedFormat;
   const pixels::Component& luma = pixels.layout->component[0];
   const int64_t step = luma.bytes / luma.period;
-  if (!pixels.layout->planar && pixels.layout->kit != BK_FMT_YUYV) return kErrorUnsupportedFormat;
+  if (!pixels.layout->planar && pixels.layout->kit != kKitYuyv) return kErrorUnsupportedFormat;
   const uint8_t* const source =
       pixels.plane[0] + area.box.top * pixels.pitch[0] + area.box.left * step + luma.offset[0];
   for (int64_t y = 0; y < out->height; ++y) {
@@ -94,21 +94,21 @@ Result marks::SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& ar
 }
 
 void marks::Region::Paint(uint8_t value, BK_Plane* plane) const {
-  for (const BK_Point point : *this) plane->data[point.y * plane->pitch + point.x] = value;
+  for (const kit::Point point : *this) plane->data[point.y * plane->pitch + point.x] = value;
 }
 
-marks::Region marks::Grower::Grow(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill, int neighbours) {
-  constexpr BK_Point kSteps[8] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
-  BK_Point* const points = points_.get();
+marks::Region marks::Grower::Grow(BK_Plane* plane, kit::Point seed, uint8_t match, uint8_t fill, int neighbours) {
+  constexpr kit::Point kSteps[8] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
+  kit::Point* const points = points_.get();
   Region region = {points, 1, {seed.x, seed.y, seed.x, seed.y}};
   points[0] = seed;
   plane->data[seed.y * plane->pitch + seed.x] = fill;
   for (int64_t i = 0; i < region.count; ++i) {
-    const BK_Point at = points[i];
+    const kit::Point at = points[i];
     region.box = {std::min(region.box.left, at.x), std::min(region.box.top, at.y), std::max(region.box.right, at.x),
                   std::max(region.box.bottom, at.y)};
     for (int n = 0; n < neighbours; ++n) {
-      const BK_Point next = {at.x + kSteps[n].x, at.y + kSteps[n].y};
+      const kit::Point next = {at.x + kSteps[n].x, at.y + kSteps[n].y};
       if (next.x < 0 || next.y < 0 || next.x >= plane->width || next.y >= plane->height) continue;
       uint8_t& pixel = plane->data[next.y * plane->pitch + next.x];
       if (pixel != match) continue;
@@ -119,11 +119,11 @@ marks::Region marks::Grower::Grow(BK_Plane* plane, BK_Point seed, uint8_t match,
   return region;
 }
 
-marks::Region marks::Grower::Grow8(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill) {
+marks::Region marks::Grower::Grow8(BK_Plane* plane, kit::Point seed, uint8_t match, uint8_t fill) {
   return Grow(plane, seed, match, fill, 8);
 }
 
-marks::Region marks::Grower::Grow4(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill) {
+marks::Region marks::Grower::Grow4(BK_Plane* plane, kit::Point seed, uint8_t match, uint8_t fill) {
   return Grow(plane, seed, match, fill, 4);
 }
 
@@ -176,7 +176,7 @@ Result marks::FindDarkSpots(TMemHandle memory, const BK_Plane& source, int64_t s
     return kOk;
   }
   const Result result =
-      BK_BoxMeanClipped(memory, source.data, source.pitch, BK_U8, out->data, out->pitch, BK_U8, source.width,
+      BK_BoxMeanClipped(memory, source.data, source.pitch, kit::kU8, out->data, out->pitch, kit::kU8, source.width,
                         static_cast<uint32_t>(source.height), static_cast<uint32_t>(side));
   if (result != kOk) return result;
   for (int64_t y = 0; y < out->height; ++y) {
@@ -233,11 +233,11 @@ bool marks::IsCentral(const Region& region, const BK_Plane& plane, int64_t roll)
   } else {
     top = h / 2;
   }
-  const BK_Point centre = region.Centre();
+  const kit::Point centre = region.Centre();
   return centre.x > left && centre.x < right && centre.y > top && centre.y < bottom;
 }
 
-Result marks::ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const BK_Rect& nose, BK_Plane* region) {
+Result marks::ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const kit::Rect& nose, BK_Plane* region) {
   constexpr int64_t kLong = 200;  // pixels, widened
   OwnedPlane edges(memory, luma.width, luma.height), scratch(memory, luma.width, luma.height);
   Grower grower(memory, luma);

@@ -13,14 +13,14 @@ namespace marks {
 // ---- Working area ------------------------------------------------------------------------------------------------
 
 struct Area {
-  BK_Rect box = {};               // the face with a margin, in pixels of the picture; a multiple of the mask's grid
+  kit::Rect box = {};             // the face with a margin, in pixels of the picture; a multiple of the mask's grid
   int64_t width = 0, height = 0;  // working size: faces above 300 pixels become 300 wide; 0: the face is too small
 };
 // `scale`: picture pixels to a pixel of the skin mask. Faces of at most 150 pixels each way are too small.
 Area AreaOf(const int32_t face[4], int64_t image_width, int64_t image_height, int64_t scale);
 
 // The luma of the area at working size: means of blocks where it shrinks both ways (unless `nearest`), else the nearest
-// pixels. For 4:2:0, 4:2:2 with planes, and BK_FMT_YUYV.
+// pixels. For 4:2:0, 4:2:2 with planes, and kKitYuyv.
 Result SampleLuma(const BK_Image& image, const Area& area, bool nearest, BK_Plane* out);
 // 255 on the area's skin at working size, else 0. `mask` covers the picture at 1/scale of its size.
 Result SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& area, int64_t scale, BK_Plane* out);
@@ -28,16 +28,16 @@ Result SampleSkin(TMemHandle memory, const BK_Plane& mask, const Area& area, int
 // ---- Regions of one value ----------------------------------------------------------------------------------------
 
 struct Region {
-  const BK_Point* first = nullptr;  // the pixels, in the order they were reached, from the seed on
+  const kit::Point* first = nullptr;  // the pixels, in the order they were reached, from the seed on
   int64_t count = 0;
-  BK_Rect box = {};  // right and bottom inclusive
+  kit::Rect box = {};  // right and bottom inclusive
 
-  const BK_Point* begin() const { return first; }
-  const BK_Point* end() const { return first + count; }
+  const kit::Point* begin() const { return first; }
+  const kit::Point* end() const { return first + count; }
   int32_t Width() const { return box.right - box.left + 1; }
   int32_t Height() const { return box.bottom - box.top + 1; }
   // Of the box, rounded towards the seed.
-  BK_Point Centre() const {
+  kit::Point Centre() const {
     return {first->x + (box.left + box.right - 2 * first->x) / 2, first->y + (box.top + box.bottom - 2 * first->y) / 2};
   }
   void Paint(uint8_t value, BK_Plane* plane) const;
@@ -51,13 +51,13 @@ class Grower {
 
   // Paints the seed, whatever it holds, and all pixels of value `match` that are connected with it over edges and
   // corners (Grow8) or edges only (Grow4). `fill` is another value than `match`.
-  Region Grow8(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill);
-  Region Grow4(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill);
+  Region Grow8(BK_Plane* plane, kit::Point seed, uint8_t match, uint8_t fill);
+  Region Grow4(BK_Plane* plane, kit::Point seed, uint8_t match, uint8_t fill);
 
  private:
-  Region Grow(BK_Plane* plane, BK_Point seed, uint8_t match, uint8_t fill, int neighbours);
+  Region Grow(BK_Plane* plane, kit::Point seed, uint8_t match, uint8_t fill, int neighbours);
 
-  MemBlock<BK_Point> points_;
+  MemBlock<kit::Point> points_;
 };
 
 // Regions (4-connected) of `match` become `fill`, those of more than `limit` pixels 0.
@@ -80,7 +80,7 @@ Result LocalContrast(TMemHandle memory, const BK_Plane& luma, const BK_Plane& sk
 bool IsCentral(const Region& region, const BK_Plane& plane, int64_t roll);
 // Long edges are no marks, but hair, wrinkles and the nose's outline: clears `region` (0 or 255) along them. In the box
 // `nose` (may be empty) edges reach a little further.
-Result ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const BK_Rect& nose, BK_Plane* region);
+Result ClearAlongEdges(TMemHandle memory, const BK_Plane& luma, const kit::Rect& nose, BK_Plane* region);
 // Clears the 5 x 5 pixels around every contrast above `bright`, except where `keep` (may be null) is not 0.
 void ClearAroundBright(const BK_Plane& contrast, uint8_t bright, const BK_Plane* keep, BK_Plane* marks);
 

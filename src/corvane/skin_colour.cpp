@@ -25,7 +25,7 @@ struct Components {
 bool FindComponents(const pixels::View& pixels, Components* out) {
   if (pixels.layout == nullptr || pixels.plane[0] == nullptr) return false;
   const pixels::Layout& layout = *pixels.layout;
-  if (!layout.yuv || layout.chroma_x != 1 || (layout.chroma_y != 1 && layout.kit != BK_FMT_YUYV)) return false;
+  if (!layout.yuv || layout.chroma_x != 1 || (layout.chroma_y != 1 && layout.kit != kKitYuyv)) return false;
   const auto start = [&](int i) { return pixels.plane[layout.component[i].plane] + layout.component[i].offset[0]; };
   const pixels::Component &luma = layout.component[0], &chroma = layout.component[1];
   *out = {start(0),
@@ -82,7 +82,7 @@ Result MeanColour(const BK_Image& image, const BK_Plane& mask, const corvane::Bo
     *colour = sums.count > 0 ? sums.Mean() : kColourWithoutSkin;
     return kOk;
   }
-  if (image.format != BK_FMT_BGR || !accept_bgr) return kErrorUnsupportedFormat;
+  if (image.format != kKitBgr || !accept_bgr) return kErrorUnsupportedFormat;
   ForEachSkinPixel(mask, box, step, least, [&](int64_t x, int64_t y) {
     const uint8_t* pixel = image.buffer + y * image.pitch[0] + 3 * x;
     sums.first += pixel[2];
@@ -111,20 +111,20 @@ corvane::Box FaceBox(const int32_t rect[4], int64_t right, int64_t bottom, int64
 
 // ---- Bare skin of a face ----
 
-BK_Point ClampTo(const BK_Plane& plane, BK_Point point) {
+kit::Point ClampTo(const BK_Plane& plane, kit::Point point) {
   return {static_cast<int32_t>(std::clamp<int64_t>(point.x, 0, plane.width - 1)),
           static_cast<int32_t>(std::clamp<int64_t>(point.y, 0, plane.height - 1))};
 }
 
 // 255 on the face's skin, 0 elsewhere. `points` are at the plane's scale.
-Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Plane* region) {
-  const auto landmark = [&](int index) -> BK_Point& { return points[In95(index)]; };
+Result DrawBareSkin(TMemHandle memory, kit::Point points[95], bool even_jaw, BK_Plane* region) {
+  const auto landmark = [&](int index) -> kit::Point& { return points[In95(index)]; };
   const auto cut = [&](Run run) { return BK_FillPolygonMask(memory, region, &landmark(run.first), run.count, 0); };
   constexpr int kLast = In95(kJaw2);
-  BK_Point jaw[kLast + 1];
+  kit::Point jaw[kLast + 1];
   std::copy_n(points, kLast + 1, jaw);
   for (int i = 0; i <= kLast; ++i) {
-    const BK_Point point = points[i], mirrored = (even_jaw ? points : jaw)[kLast - i];
+    const kit::Point point = points[i], mirrored = (even_jaw ? points : jaw)[kLast - i];
     jaw[i] = ClampTo(*region, {point.x - (point.x - mirrored.x) / 12, point.y - (point.y - mirrored.y) / 12});
   }
   BK_PlaneFill(region, 0);
@@ -135,7 +135,7 @@ Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Pl
   // one by a part of what it has become.
   const auto cut_enlarged = [&](Run outline, int32_t lower) {
     for (int i = 0; i < 6; ++i) {
-      BK_Point &a = landmark(outline[i]), &b = landmark(i == 0 ? outline[6] : outline.Across(i));
+      kit::Point &a = landmark(outline[i]), &b = landmark(i == 0 ? outline[6] : outline.Across(i));
       const int32_t divisor_a = i == 0 ? 8 : 2, divisor_b = i == 0 ? 8 : lower;
       a = {a.x + (a.x - b.x) / divisor_a, a.y + (a.y - b.y) / divisor_a};
       b = {b.x + (b.x - a.x) / divisor_b, b.y + (b.y - a.y) / divisor_b};
@@ -153,11 +153,11 @@ Result DrawBareSkin(TMemHandle memory, BK_Point points[95], bool even_jaw, BK_Pl
 
 }  // namespace
 
-Result corvane::BK_FaceSkinRegion(TMemHandle memory, const BK_Point points[95], int64_t scale, const BareSkinRule& rule,
-                                  BK_Plane* mask) {
+Result corvane::BK_FaceSkinRegion(TMemHandle memory, const kit::Point points[95], int64_t scale,
+                                  const BareSkinRule& rule, BK_Plane* mask) {
   OwnedPlane region(memory, mask->width, mask->height);
   if (!region) return kErrorNoMemory;
-  BK_Point scaled[95];
+  kit::Point scaled[95];
   for (int i = 0; i < 95; ++i) {
     scaled[i] = {static_cast<int32_t>(points[i].x / scale), static_cast<int32_t>(points[i].y / scale)};
   }

@@ -16,8 +16,8 @@ namespace {
 constexpr char kLogTag[] = "Corvane";
 
 // What the component finds skin in, around faces and by colour.
-constexpr uint32_t kByFaces[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_NV16, BK_FMT_YUYV, BK_FMT_I422};
-constexpr uint32_t kByColour[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_NV16, BK_FMT_YUYV, BK_FMT_YUV};
+constexpr uint32_t kByFaces[] = {kKitNv21, kKitNv12, kKitI420, kKitNv16, kKitYuyv, kKitI422};
+constexpr uint32_t kByColour[] = {kKitNv21, kKitNv12, kKitI420, kKitNv16, kKitYuyv, kKitYuv};
 
 // The picture as the skin-mask component takes it.
 Result ToComponent(const BK_Image& image, const uint32_t (&accepted)[6], SkinMaskImage* out) {
@@ -150,16 +150,17 @@ Result MarkedShare(TMemHandle memory, const int32_t rect[4], const BK_FacePoints
   const bool outlined = points != nullptr && points->count == 95;
   const int64_t inset_x = outlined ? 0 : (int64_t{rect[2]} - rect[0]) / 4;
   const int64_t inset_y = outlined ? 0 : (int64_t{rect[3]} - rect[1]) / 4;
-  BK_Rect box = {static_cast<int32_t>((rect[0] + inset_x) / scale), static_cast<int32_t>((rect[1] + inset_y) / scale),
-                 static_cast<int32_t>((rect[2] - inset_x) / scale), static_cast<int32_t>((rect[3] - inset_y) / scale)};
+  kit::Rect box = {static_cast<int32_t>((rect[0] + inset_x) / scale), static_cast<int32_t>((rect[1] + inset_y) / scale),
+                   static_cast<int32_t>((rect[2] - inset_x) / scale),
+                   static_cast<int32_t>((rect[3] - inset_y) / scale)};
   BK_RectClip(&box, 0, 0, static_cast<int32_t>(mask.width), static_cast<int32_t>(mask.height));
-  if (BK_RectIsEmpty(box)) return kOk;
+  if (kit::RectIsEmpty(box)) return kOk;
   OwnedPlane skin(memory, box.right - box.left, box.bottom - box.top);
   if (!skin) return kErrorNoMemory;
   BK_PlaneFill(skin.get(), 255);
   if (outlined) {
-    BK_Point moved[95];
-    std::transform(points->points, points->points + 95, moved, [&](const BK_Point& point) -> BK_Point {
+    kit::Point moved[95];
+    std::transform(points->points, points->points + 95, moved, [&](const kit::Point& point) -> kit::Point {
       return {static_cast<int32_t>(point.x - box.left * scale), static_cast<int32_t>(point.y - box.top * scale)};
     });
     corvane::BareSkinRule rule;
@@ -264,7 +265,7 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
   if (points != nullptr && count > 0) {
     sets = MemBlock<SkinMaskPointSet>(memory, count);
     if (!sets) return kErrorNoMemory;
-    static_assert(sizeof(BK_Point) == sizeof(int32_t[2]));
+    static_assert(sizeof(kit::Point) == sizeof(int32_t[2]));
     for (int64_t i = 0; i < count; ++i) {
       sets[i] = {reinterpret_cast<const int32_t(*)[2]>(points[i].points), static_cast<int32_t>(points[i].count)};
     }

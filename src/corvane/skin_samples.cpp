@@ -20,8 +20,8 @@ uint32_t BlockMean(const BK_Image& image, int64_t x, int64_t y) {
       sums[2] += pixel & 255;
     }
   }
-  const bool bgr = image.format == BK_FMT_BGR;
-  const bool rgb = (image.format & ~0x1000000u) == BK_FMT_RGB;
+  const bool bgr = image.format == kKitBgr;
+  const bool rgb = (image.format & ~0x1000000u) == kKitRgb;
   if (bgr) std::swap(sums[0], sums[2]);
   uint32_t colour = sums[0] >> 4 << 16 | sums[1] >> 4 << 8 | sums[2] >> 4;
   if (bgr || rgb) BK_RgbToYuv(colour, &colour);
@@ -78,7 +78,7 @@ uint32_t BK_RepresentativeColour(TMemHandle memory, const uint32_t* colours, int
   const auto fullest = [](const uint16_t(&bins)[64]) {
     return static_cast<uint32_t>(4 * (std::max_element(bins, bins + 64) - bins) + 2);
   };
-  const uint32_t median = static_cast<uint32_t>(BK_SelectMedian(luma.get(), count, BK_U8));
+  const uint32_t median = static_cast<uint32_t>(BK_SelectMedian(luma.get(), count, kit::kU8));
   return median << 16 | fullest(u) << 8 | fullest(v);
 }
 
@@ -139,7 +139,7 @@ Result BK_KeepFaceConnectedMask(TMemHandle memory, const BK_Plane* source, BK_Pl
   const int64_t capacity = std::max<int64_t>(source->width * source->height / 4, 1);
   const MemBlock<uint16_t[2]> stack(memory, capacity);
   if (!stack) return kErrorNoMemory;
-  BK_Rect& rect = destination->rect;
+  kit::Rect& rect = destination->rect;
   const auto grow = [&](int64_t seed_x, int64_t seed_y) {
     int64_t size = 0;
     const auto push = [&](int64_t x, int64_t y) {

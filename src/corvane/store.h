@@ -34,7 +34,7 @@ struct FaceRegions {
 struct Store {
   MemBlock<int64_t> roll, values;
   MemBlock<int32_t[4]> rects;
-  MemBlock<BK_LandmarkSet> landmarks;
+  MemBlock<kit::LandmarkSet> landmarks;
   MemBlock<float[2]> points;  // of all landmark sets
   MemBlock<CorvaneEyeRecord> eye_records;
 
@@ -47,7 +47,7 @@ struct Store {
 // The face's 122 landmarks; null when it has another number.
 inline const float (*FullLandmarks(const CorvaneContext& context, int64_t face))[2] {
   if (context.face_landmarks == nullptr) return nullptr;
-  const BK_LandmarkSet& set = context.face_landmarks[face];
+  const kit::LandmarkSet& set = context.face_landmarks[face];
   return set.count == kLandmarks ? set.points : nullptr;
 }
 

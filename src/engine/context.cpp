@@ -16,9 +16,7 @@
 
 namespace {
 
-// Every module records its numbers as major, minor, codebase, build: the order of this library's modules, not that of
-// the field names.
-const VersionInfo kVersion = {6, 0, 12523, 48, "Belvista engine 6.0.12523.48", "11/21/2019", "Belvista"};
+const VersionInfo kVersion = {12523, 6, 0, 48, "Belvista engine 6.0.12523.48", "11/21/2019", "Belvista"};
 
 struct ModuleRow {
   const char* name;

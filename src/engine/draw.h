@@ -27,9 +27,9 @@ inline Result Nimbrel_CopyMkImage(const MkImage* source, MkImage* destination) {
 }
 inline Result Nimbrel_CopyMkImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination,
                                       int64_t x, int64_t y, int64_t width, int64_t height) {
-  return MK_CopyImageRect(source, source_x, source_y, destination, x, y, width, height);
+  return kit::CopyImageRect(source, source_x, source_y, destination, x, y, width, height);
 }
-inline Result Nimbrel_OffsetMkImage(MkImage* image, int64_t x, int64_t y) { return MK_OffsetImage(image, x, y); }
+inline Result Nimbrel_OffsetMkImage(MkImage* image, int64_t x, int64_t y) { return kit::OffsetImage(image, x, y); }
 inline Result Nimbrel_FillMkImage(MkImage* image, uint32_t value) { return MK_FillImage(image, value); }
 inline uint32_t Nimbrel_GetMkPixel(const MkImage* image, int64_t x, int64_t y) { return MK_GetPixel(image, x, y); }
 inline void Nimbrel_SetMkPixel(MkImage* image, int64_t x, int64_t y, uint32_t value) {

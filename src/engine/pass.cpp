@@ -8,51 +8,24 @@
 namespace engine {
 namespace {
 
-#define STATE(block) SETTINGS_FIELD(block.state)
+struct Section {
+  const Steps& steps;
+  void (*begin)(Pass& pass) = nullptr;  // before the steps
+  bool each_face = false;               // on one makeup context after the other; else once, for all faces
+  bool wants_faces = false;             // runs with faces, or where none are expected
+  bool quiet = false;                   // doesn't tell the application how far the pass is
+};
 
-constexpr Step kSteps[] = {
-    {"whole-portrait retouch", STATE(eBelvista), Section::kPortrait, RetouchPortrait},
-    {"blemish removal", STATE(eDeblemish), Section::kSkin, RemoveBlemishes},
-    {"skin tone", STATE(eSkinTone), Section::kSkin, SetSkinTone},
-    {"automatic skin tone", STATE(eAutoSkinTone), Section::kSkin, SetAutoSkinTone},
-    {"skin smoothing", STATE(eSkinSoften), Section::kSkin, SmoothSkin},
-    {"lipstick", STATE(eLipstick), Section::kLips, ApplyLipstick},
-    {"lip beauty", STATE(eLipBeauty), Section::kLips, BeautifyLips},
-    {"under-eye bags", STATE(eDepouch), Section::kEyes, LightenEyeBags},
-    {"lying silkworm", STATE(eLyingSilkworm), Section::kEyes, ShapeLowerLid},
-    {"eye brightening", STATE(eEyeBright), Section::kEyes, BrightenEyes},
-    {"eye lighting", STATE(eEyeLighting), Section::kEyes, LightEyes},
-    {"pupil line", STATE(ePupilLine), Section::kEyes, DrawPupilLine},
-    {"teeth whitening", STATE(eTeethWhite), Section::kEyes, WhitenTeeth},
-    {"shine removal", STATE(eRemoveShine), Section::kEyes, RemoveShine},
-    {"foundation", STATE(eFoundation), Section::kEyes, ApplyFoundation},
-    {"eyebrow dye", STATE(eEyebrowDye), Section::kEyes, DyeBrows},
-    {"eyebrow", STATE(eEyeBrow), Section::kEyes, ShapeBrows},
-    {"eye colour", STATE(eEyeColor), Section::kMakeup, ColourEyes},
-    {"contact lens", STATE(eContactLen), Section::kMakeup, PutInLenses},
-    {"catch light", STATE(eCatchLight), Section::kMakeup, SetCatchLight},
-    {"double eyelid", STATE(eDoubleEyeLid), Section::kMakeup, DrawDoubleEyelid},
-    {"eye shadow", STATE(eEyeShadow), Section::kMakeup, ApplyEyeShadow},
-    {"eyeliner", STATE(eEyeLiner), Section::kMakeup, DrawEyeLiner},
-    {"eyelash", STATE(eEyeLash), Section::kMakeup, DrawEyeLashes},
-    {"blush", STATE(eBlush), Section::kMakeup, ApplyBlush},
-    {"skin gloss", STATE(eSkinGloss), Section::kShape, ApplyGloss},
-    {"face reshaping", kNoState, Section::kShape, ReshapeFaces},
+constexpr Section kSections[] = {
+    {.steps = kPortraitSteps},
+    {.steps = kSkinSteps, .begin = BeginSkin, .wants_faces = true},
+    {.steps = kLipSteps, .begin = BeginLips, .each_face = true},
+    {.steps = kEyeSteps, .wants_faces = true},
+    {.steps = kMakeupSteps, .begin = BeginMakeup, .each_face = true},
+    {.steps = kShapeSteps, .quiet = true},
 };
 
 std::atomic<void (*)(ImageDesc&)> test_step{nullptr};
-
-bool IsPerFace(Section section) { return section == Section::kLips || section == Section::kMakeup; }
-
-bool Applies(const Pass& pass, Section section) {
-  switch (section) {
-    case Section::kSkin:
-    case Section::kEyes:
-      return pass.engine.face_count > 0 || (pass.engine.frame_flags & kFrameModeMask) == kFrameNoFaces;
-    default:
-      return true;
-  }
-}
 
 // Whatever a module throws or answers, the next step runs.
 template <typename Run>
@@ -70,12 +43,11 @@ class Walker {
 
   int64_t Run() {
     int64_t stop = Tell();
-    for (size_t first = 0, end; first < std::size(kSteps) && stop == 0; first = end) {
-      const Section section = kSteps[first].section;
-      for (end = first; end < std::size(kSteps) && kSteps[end].section == section;) ++end;
+    for (const Section& section : kSections) {
+      if (stop != 0) return stop;
       const int64_t start = Nimbrel_GetTime();
-      if (Applies(pass_, section)) stop = RunSection(kSteps + first, kSteps + end);
-      Nimbrel_Log("%s to %s: %d ms", kSteps[first].name, kSteps[end - 1].name,
+      if (Applies(section)) stop = RunSection(section);
+      Nimbrel_Log("%s to %s: %d ms", section.steps.front().name, section.steps.back().name,
                   static_cast<int>(Nimbrel_GetTime() - start));
     }
     if (void (*step)(ImageDesc&) = test_step; step != nullptr && stop == 0)
@@ -84,34 +56,37 @@ class Walker {
   }
 
  private:
-  int64_t RunSection(const Step* first, const Step* end) {
-    const Section section = first->section;
-    if (section == Section::kSkin) Guard(first->name, [&] { BeginSkin(pass_); });
-    if (!IsPerFace(section)) return RunSteps(first, end);
+  bool Applies(const Section& section) const {
+    const EngineContext& engine = pass_.engine;
+    return !section.wants_faces || engine.face_count > 0 || (engine.frame_flags & kFrameModeMask) == kFrameNoFaces;
+  }
+
+  int64_t RunSection(const Section& section) {
+    if (!section.each_face) return RunSteps(section);
     for (pass_.face = 0; pass_.face < pass_.engine.face_count; ++pass_.face) {
       if (pass_.engine.feature_landmarks[pass_.face].count < 1) continue;
       pass_.makeup = pass_.engine.face_makeup[pass_.face];
-      Guard(first->name, [&] { section == Section::kLips ? BeginLips(pass_) : BeginMakeup(pass_); });
-      if (const int64_t stop = RunSteps(first, end); stop != 0) return stop;
+      if (const int64_t stop = RunSteps(section); stop != 0) return stop;
     }
     return 0;
   }
 
-  int64_t RunSteps(const Step* first, const Step* end) {
-    for (const Step* step = first; step != end; ++step) {
+  int64_t RunSteps(const Section& section) {
+    if (section.begin != nullptr) Guard(section.steps.front().name, [&] { section.begin(pass_); });
+    for (const Step& step : section.steps) {
       ++number_;
-      if (step->state != kNoState && GetValue(pass_.settings(), step->state, 0) != kStateOn) {
-        Nimbrel_Log("step %d, %s: skipped", number_, step->name);
+      if (step.state != kNoState && GetValue(pass_.settings(), step.state, 0) != kStateOn) {
+        Nimbrel_Log("step %d, %s: skipped", number_, step.name);
       } else {
         const int64_t start = Nimbrel_GetTime();
-        Guard(step->name, [&] { step->run(pass_); });
+        Guard(step.name, [&] { step.run(pass_); });
         const int spent = static_cast<int>(Nimbrel_GetTime() - start);
-        if (IsPerFace(step->section))
-          Nimbrel_Log("step %d, %s, face %d: %d ms", number_, step->name, pass_.face, spent);
+        if (section.each_face)
+          Nimbrel_Log("step %d, %s, face %d: %d ms", number_, step.name, pass_.face, spent);
         else
-          Nimbrel_Log("step %d, %s: %d ms", number_, step->name, spent);
+          Nimbrel_Log("step %d, %s: %d ms", number_, step.name, spent);
       }
-      if (step->section == Section::kShape) continue;
+      if (section.quiet) continue;
       percent_ = std::min<int64_t>(percent_ + 4, 100);
       if (const int64_t stop = Tell(); stop != 0) return stop;
     }

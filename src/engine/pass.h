@@ -1,19 +1,11 @@
-// The feature pass from the inside: a table of steps, and what they share.
+// The feature pass from the inside: tables of steps, and what they share.
 #pragma once
+
+#include <span>
 
 #include "engine/context.h"
 
 namespace engine {
-
-// Steps of one section stand together in the table. The sections of faces run their steps face by face.
-enum class Section : uint8_t {
-  kPortrait,  // before all others
-  kSkin,      // on the composite context, with faces or where none are expected
-  kLips,      // on each face's makeup context
-  kEyes,      // on the composite context again
-  kMakeup,    // on each face's makeup context
-  kShape,     // last, without word to the application
-};
 
 struct Pass {
   EngineContext& engine;
@@ -30,47 +22,24 @@ struct Pass {
 
 struct Step {
   const char* name;
-  SettingsField state;  // eBelvista.level: the step looks for itself whether it has anything to do
-  Section section;
+  SettingsField state;  // kNoState: the step looks for itself whether it has anything to do
   void (*run)(Pass& pass);
 };
 inline constexpr SettingsField kNoState = SETTINGS_FIELD(eBelvista.level);
+#define STATE(block) SETTINGS_FIELD(block.state)
 
-// pass_composite.cpp
+// The sections of the pass, in the order of running. A step stands in its section's table, below its function.
+using Steps = std::span<const Step>;
+extern const Steps kPortraitSteps;  // pass_composite.cpp
+extern const Steps kSkinSteps;
+extern const Steps kLipSteps;     // pass_makeup.cpp
+extern const Steps kEyeSteps;     // pass_composite.cpp
+extern const Steps kMakeupSteps;  // pass_makeup.cpp
+extern const Steps kShapeSteps;   // pass_shape.cpp
+
 void BeginSkin(Pass& pass);
-void RetouchPortrait(Pass& pass);
-void RemoveBlemishes(Pass& pass);
-void SetSkinTone(Pass& pass);
-void SetAutoSkinTone(Pass& pass);
-void SmoothSkin(Pass& pass);
-void LightenEyeBags(Pass& pass);
-void ShapeLowerLid(Pass& pass);
-void BrightenEyes(Pass& pass);
-void LightEyes(Pass& pass);
-void DrawPupilLine(Pass& pass);
-void WhitenTeeth(Pass& pass);
-void RemoveShine(Pass& pass);
-void ApplyFoundation(Pass& pass);
-void DyeBrows(Pass& pass);
-void ShapeBrows(Pass& pass);
-
-// pass_makeup.cpp
 void BeginLips(Pass& pass);
 void BeginMakeup(Pass& pass);
-void ApplyLipstick(Pass& pass);
-void BeautifyLips(Pass& pass);
-void ColourEyes(Pass& pass);
-void PutInLenses(Pass& pass);
-void SetCatchLight(Pass& pass);
-void DrawDoubleEyelid(Pass& pass);
-void ApplyEyeShadow(Pass& pass);
-void DrawEyeLiner(Pass& pass);
-void DrawEyeLashes(Pass& pass);
-void ApplyBlush(Pass& pass);
-
-// pass_shape.cpp
-void ApplyGloss(Pass& pass);
-void ReshapeFaces(Pass& pass);
 
 // Skin tone on a video: a positive split makes skin livelier, a negative one fairer.
 struct ToneSplit {

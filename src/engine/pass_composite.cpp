@@ -15,7 +15,13 @@
 
 namespace engine {
 
-void BeginSkin(Pass& pass) { LOGGED(Corvane_SetGlobalParam(pass.engine.corvane, pass.engine.option)); }
+ToneSplit SplitTone(int64_t strength, int64_t split) {
+  const int64_t share = strength * std::abs(split) / 100;
+  if (split >= 0) return {0, static_cast<uint32_t>(share)};
+  return {static_cast<uint32_t>(share * 90 / 100), static_cast<uint32_t>(share / 5)};
+}
+
+namespace {
 
 void RetouchPortrait(Pass& pass) {
   EngineContext& engine = pass.engine;
@@ -55,12 +61,6 @@ void RemoveBlemishes(Pass& pass) {
   LOGGED(Deblemish_SetRegionFlag(c, s.region_flag));
   LOGGED(Deblemish_SetQuickMode(c, s.quick_mode));
   LOGGED(Deblemish_Process(c, &pass.image, &pass.image));
-}
-
-ToneSplit SplitTone(int64_t strength, int64_t split) {
-  const int64_t share = strength * std::abs(split) / 100;
-  if (split >= 0) return {0, static_cast<uint32_t>(share)};
-  return {static_cast<uint32_t>(share * 90 / 100), static_cast<uint32_t>(share / 5)};
 }
 
 void SetSkinTone(Pass& pass) {
@@ -167,5 +167,32 @@ void ShapeBrows(Pass& pass) {
   LOGGED(Eyebrow_SetLevels(pass.engine.corvane, s.levels, s.levels2));
   LOGGED(Eyebrow_Process(pass.engine.corvane, &pass.image));
 }
+
+constexpr Step kPortraitRows[] = {
+    {"whole-portrait retouch", STATE(eBelvista), RetouchPortrait},
+};
+
+constexpr Step kSkinRows[] = {
+    {"blemish removal", STATE(eDeblemish), RemoveBlemishes},
+    {"skin tone", STATE(eSkinTone), SetSkinTone},
+    {"automatic skin tone", STATE(eAutoSkinTone), SetAutoSkinTone},
+    {"skin smoothing", STATE(eSkinSoften), SmoothSkin},
+};
+
+constexpr Step kEyeRows[] = {
+    {"under-eye bags", STATE(eDepouch), LightenEyeBags},  {"lying silkworm", STATE(eLyingSilkworm), ShapeLowerLid},
+    {"eye brightening", STATE(eEyeBright), BrightenEyes}, {"eye lighting", STATE(eEyeLighting), LightEyes},
+    {"pupil line", STATE(ePupilLine), DrawPupilLine},     {"teeth whitening", STATE(eTeethWhite), WhitenTeeth},
+    {"shine removal", STATE(eRemoveShine), RemoveShine},  {"foundation", STATE(eFoundation), ApplyFoundation},
+    {"eyebrow dye", STATE(eEyebrowDye), DyeBrows},        {"eyebrow", STATE(eEyeBrow), ShapeBrows},
+};
+
+}  // namespace
+
+const Steps kPortraitSteps = kPortraitRows;
+const Steps kSkinSteps = kSkinRows;
+const Steps kEyeSteps = kEyeRows;
+
+void BeginSkin(Pass& pass) { LOGGED(Corvane_SetGlobalParam(pass.engine.corvane, pass.engine.option)); }
 
 }  // namespace engine

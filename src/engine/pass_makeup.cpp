@@ -7,6 +7,11 @@
 #include "features/makeup/makeup.h"
 
 namespace engine {
+
+bool DrawsLowerLid(int64_t state, const MakeupTemplate* upper, const MakeupTemplate* lower) {
+  return state == kStateOn && (lower != nullptr || upper == nullptr);
+}
+
 namespace {
 
 void SetFaceMask(Pass& pass) {
@@ -24,26 +29,6 @@ void SetFaceMask(Pass& pass) {
 void SetLipMaterial(Pass& pass) {
   const MakeupTemplate* material = pass.settings().eLipstick.tmpl;
   if (material != nullptr) LOGGED(Lip_SetMaterialImage(pass.makeup, material));
-}
-
-}  // namespace
-
-void BeginLips(Pass& pass) {
-  LOGGED(MK_SetOption(pass.makeup, pass.engine.option));
-  SetFaceMask(pass);
-}
-
-void BeginMakeup(Pass& pass) {
-  const EngineContext& engine = pass.engine;
-  const EngineLandmarks& landmarks = engine.feature_landmarks[pass.face];
-  const EyeRecord& eyes = engine.eye_records[pass.face];
-  const IrisCircle left = {eyes.x1, eyes.y1, eyes.radius1}, right = {eyes.x2, eyes.y2, eyes.radius2};
-  LOGGED(MK_SetOption(pass.makeup, engine.option));
-  LOGGED(MK_SetFaceLandmarks(pass.makeup, landmarks.point, landmarks.count));
-  LOGGED(QIRIS_SetEyeInfo(pass.makeup, &left, &right));
-  if (engine.default_pack != nullptr)
-    LOGGED(MK_LoadMaterialPack(pass.makeup, engine.default_pack, engine.default_pack_size));
-  SetFaceMask(pass);
 }
 
 void ApplyLipstick(Pass& pass) {
@@ -113,10 +98,6 @@ void ApplyEyeShadow(Pass& pass) {
   LOGGED(EyeShadow_Process(pass.makeup, &pass.makeup_image));
 }
 
-bool DrawsLowerLid(int64_t state, const MakeupTemplate* upper, const MakeupTemplate* lower) {
-  return state == kStateOn && (lower != nullptr || upper == nullptr);
-}
-
 void DrawEyeLiner(Pass& pass) {
   const auto& s = pass.settings().eEyeLiner;
   const auto& lower = pass.settings().eEyeLowerLiner;
@@ -149,6 +130,41 @@ void ApplyBlush(Pass& pass) {
     LOGGED(Blush_SetLevels(pass.makeup, layers.level, layers.count));
   LOGGED(Blush_SetColors(pass.makeup, s.colours, s.colour_count));
   LOGGED(Blush_Process(pass.makeup, &pass.makeup_image));
+}
+
+constexpr Step kLipRows[] = {
+    {"lipstick", STATE(eLipstick), ApplyLipstick},
+    {"lip beauty", STATE(eLipBeauty), BeautifyLips},
+};
+
+constexpr Step kMakeupRows[] = {
+    {"eye colour", STATE(eEyeColor), ColourEyes},       {"contact lens", STATE(eContactLen), PutInLenses},
+    {"catch light", STATE(eCatchLight), SetCatchLight}, {"double eyelid", STATE(eDoubleEyeLid), DrawDoubleEyelid},
+    {"eye shadow", STATE(eEyeShadow), ApplyEyeShadow},  {"eyeliner", STATE(eEyeLiner), DrawEyeLiner},
+    {"eyelash", STATE(eEyeLash), DrawEyeLashes},        {"blush", STATE(eBlush), ApplyBlush},
+};
+
+}  // namespace
+
+const Steps kLipSteps = kLipRows;
+const Steps kMakeupSteps = kMakeupRows;
+
+void BeginLips(Pass& pass) {
+  LOGGED(MK_SetOption(pass.makeup, pass.engine.option));
+  SetFaceMask(pass);
+}
+
+void BeginMakeup(Pass& pass) {
+  const EngineContext& engine = pass.engine;
+  const EngineLandmarks& landmarks = engine.feature_landmarks[pass.face];
+  const EyeRecord& eyes = engine.eye_records[pass.face];
+  const IrisCircle left = {eyes.x1, eyes.y1, eyes.radius1}, right = {eyes.x2, eyes.y2, eyes.radius2};
+  LOGGED(MK_SetOption(pass.makeup, engine.option));
+  LOGGED(MK_SetFaceLandmarks(pass.makeup, landmarks.point, landmarks.count));
+  LOGGED(QIRIS_SetEyeInfo(pass.makeup, &left, &right));
+  if (engine.default_pack != nullptr)
+    LOGGED(MK_LoadMaterialPack(pass.makeup, engine.default_pack, engine.default_pack_size));
+  SetFaceMask(pass);
 }
 
 }  // namespace engine

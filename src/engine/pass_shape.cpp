@@ -101,8 +101,6 @@ struct DestroyGloss {
   void operator()(SkinGlossContext* gloss) const { SkinGloss_Destroy(gloss); }
 };
 
-}  // namespace
-
 void ApplyGloss(Pass& pass) {
   EngineContext& engine = pass.engine;
   if (GlossTemplate* work = pass.settings().eSkinGloss.work_image; work != nullptr) {
@@ -138,5 +136,14 @@ void ReshapeFaces(Pass& pass) {
   }
   if (engine.portrait_editor != nullptr) all.Draw(pass, engine.portrait_editor);
 }
+
+constexpr Step kShapeRows[] = {
+    {"skin gloss", STATE(eSkinGloss), ApplyGloss},
+    {"face reshaping", kNoState, ReshapeFaces},
+};
+
+}  // namespace
+
+const Steps kShapeSteps = kShapeRows;
 
 }  // namespace engine

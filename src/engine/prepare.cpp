@@ -15,18 +15,6 @@ using namespace face::landmarks;
 
 constexpr int64_t kFeaturePoints = kLandmarks, kTrackedPoints = kIris2.end();
 
-// Features that cannot run on a picture without landmarks.
-constexpr SettingsField kNeedLandmarks[] = {
-    SETTINGS_FIELD(eBelvista.state),      SETTINGS_FIELD(eDeblemish.state),     SETTINGS_FIELD(eEyeBright.state),
-    SETTINGS_FIELD(ePupilLine.state),     SETTINGS_FIELD(eDepouch.state),       SETTINGS_FIELD(eTeethWhite.state),
-    SETTINGS_FIELD(eEyeBrow.state),       SETTINGS_FIELD(eEyeColor.state),      SETTINGS_FIELD(eContactLen.state),
-    SETTINGS_FIELD(eCatchLight.state),    SETTINGS_FIELD(eEyeShadow.state),     SETTINGS_FIELD(eEyeLiner.state),
-    SETTINGS_FIELD(eEyeLowerLiner.state), SETTINGS_FIELD(eEyeLash.state),       SETTINGS_FIELD(eEyeLowerLash.state),
-    SETTINGS_FIELD(eBlush.state),         SETTINGS_FIELD(eLipstick.state),      SETTINGS_FIELD(eLipBeauty.state),
-    SETTINGS_FIELD(eNoseAugment.state),   SETTINGS_FIELD(eEyeEnlargment.state), SETTINGS_FIELD(eSmileDefine.state),
-    SETTINGS_FIELD(eCheekLift.state),     SETTINGS_FIELD(eFaceSlender.state),   SETTINGS_FIELD(eCheekBoneSlender.state),
-};
-
 int32_t Inside(int32_t value, int32_t size) { return std::clamp(value, 0, std::max(size - 1, 0)); }
 
 // Modules behind the engine rely on this: at least 122 points, all finite, one of them off the picture's edges.
@@ -114,7 +102,7 @@ Result PrepareCorvane(EngineContext* engine, const EngineImage& image) {
   if (engine->corvane == nullptr)
     result = LOGGED(Corvane_Init(engine->mem_mgr, static_cast<uint64_t>(mode), &engine->corvane));
 
-  BK_LandmarkSet landmarks[10];
+  kit::LandmarkSet landmarks[10];
   CorvaneEyeRecord eyes[10];
   int32_t rects[10][4];
   for (int i = 0; i < 10; ++i) {
@@ -186,7 +174,8 @@ void SetStates(EngineContext* engine) {
   const bool landmarks = std::any_of(engine->tracked_landmarks, engine->tracked_landmarks + engine->face_count,
                                      [](const EngineLandmarks& face) { return face.count > 0; });
   if (landmarks || (engine->face_count == 0 && expected)) return;
-  for (const SettingsField field : kNeedLandmarks) StateOf(&settings, field) = kStateLocked;
+  for (const BlockRow& block : SettingsBlocks())
+    if (block.needs_landmarks) StateOf(&settings, block) = kStateLocked;
   if (engine->face_count == 0) settings.eRemoveShine.state = kStateLocked;
 }
 

@@ -116,46 +116,49 @@ constexpr FieldRow kFields[] = {
     FIELD(eCheekBoneSlender, levels, kAlways, 50),
 };
 
-constexpr BlockRow MakeBlock(uint8_t number, const char* name, size_t state) {
-  return {name, static_cast<uint16_t>(state), number, {}};
+constexpr bool kNeedsLandmarks = true;
+
+constexpr BlockRow MakeBlock(uint8_t number, const char* name, size_t state, bool needs_landmarks = false) {
+  return {name, static_cast<uint16_t>(state), number, needs_landmarks, {}};
 }
-#define BLOCK(number, block) MakeBlock(number, #block, offsetof(FeatureSettings, block.state))
+#define BLOCK(number, block, ...) \
+  MakeBlock(number, #block, offsetof(FeatureSettings, block.state) __VA_OPT__(, ) __VA_ARGS__)
 
 constexpr std::array kBlocks = [] {
   std::array<BlockRow, 50> blocks = {{
-      BLOCK(1, eBelvista),
-      BLOCK(2, eDeblemish),
-      BLOCK(3, eEyeBright),
+      BLOCK(1, eBelvista, kNeedsLandmarks),
+      BLOCK(2, eDeblemish, kNeedsLandmarks),
+      BLOCK(3, eEyeBright, kNeedsLandmarks),
       BLOCK(4, eEyeLighting),
-      BLOCK(5, ePupilLine),
-      BLOCK(6, eDepouch),
+      BLOCK(5, ePupilLine, kNeedsLandmarks),
+      BLOCK(6, eDepouch, kNeedsLandmarks),
       BLOCK(7, eLyingSilkworm),
-      BLOCK(8, eTeethWhite),
+      BLOCK(8, eTeethWhite, kNeedsLandmarks),
       BLOCK(9, eRemoveShine),
       BLOCK(10, eSkinSoften),
       BLOCK(11, eFoundation),
       BLOCK(12, eSkinTone),
       BLOCK(13, eAutoSkinTone),
       BLOCK(14, eEyebrowDye),
-      BLOCK(15, eEyeBrow),
-      BLOCK(16, eEyeColor),
-      BLOCK(17, eContactLen),
-      BLOCK(18, eCatchLight),
+      BLOCK(15, eEyeBrow, kNeedsLandmarks),
+      BLOCK(16, eEyeColor, kNeedsLandmarks),
+      BLOCK(17, eContactLen, kNeedsLandmarks),
+      BLOCK(18, eCatchLight, kNeedsLandmarks),
       BLOCK(19, eDoubleEyeLid),
-      BLOCK(20, eEyeLiner),
-      BLOCK(20, eEyeLowerLiner),
-      BLOCK(21, eEyeShadow),
-      BLOCK(22, eEyeLash),
-      BLOCK(22, eEyeLowerLash),
-      BLOCK(23, eBlush),
-      BLOCK(24, eLipstick),
-      BLOCK(25, eLipBeauty),
+      BLOCK(20, eEyeLiner, kNeedsLandmarks),
+      BLOCK(20, eEyeLowerLiner, kNeedsLandmarks),
+      BLOCK(21, eEyeShadow, kNeedsLandmarks),
+      BLOCK(22, eEyeLash, kNeedsLandmarks),
+      BLOCK(22, eEyeLowerLash, kNeedsLandmarks),
+      BLOCK(23, eBlush, kNeedsLandmarks),
+      BLOCK(24, eLipstick, kNeedsLandmarks),
+      BLOCK(25, eLipBeauty, kNeedsLandmarks),
       BLOCK(26, eSkinGloss),
-      BLOCK(27, eNoseAugment),
-      BLOCK(28, eEyeEnlargment),
-      BLOCK(29, eSmileDefine),
-      BLOCK(30, eCheekLift),
-      BLOCK(31, eFaceSlender),
+      BLOCK(27, eNoseAugment, kNeedsLandmarks),
+      BLOCK(28, eEyeEnlargment, kNeedsLandmarks),
+      BLOCK(29, eSmileDefine, kNeedsLandmarks),
+      BLOCK(30, eCheekLift, kNeedsLandmarks),
+      BLOCK(31, eFaceSlender, kNeedsLandmarks),
       BLOCK(32, eFaceShrink),
       BLOCK(33, eCheekSlender),
       BLOCK(34, eNoseSlender),
@@ -172,7 +175,7 @@ constexpr std::array kBlocks = [] {
       BLOCK(45, eAutoFaceReshape),
       BLOCK(46, eLipPlumpDiffer),
       BLOCK(47, eEyeCornerUpward),
-      BLOCK(48, eCheekBoneSlender),
+      BLOCK(48, eCheekBoneSlender, kNeedsLandmarks),
   }};
   // A block's fields lie between its state and the next block's.
   for (BlockRow& block : blocks) {

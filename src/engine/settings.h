@@ -154,8 +154,9 @@ struct FieldRow {
 
 struct BlockRow {
   const char* name;
-  uint16_t state;  // offset
-  uint8_t number;  // in the log; the lower lid shares its upper lid's
+  uint16_t state;        // offset
+  uint8_t number;        // in the log; the lower lid shares its upper lid's
+  bool needs_landmarks;  // can't run on a picture without them
   std::span<const FieldRow> fields;
 };
 

@@ -57,7 +57,7 @@ constexpr uint8_t kCandidate = 1, kCurrent = 2;  // in the plane of labels
 
 // The strong part of the area that is labelled kCurrent: what reaches its mean.
 CentreArea StrongPart(const uint8_t* votes, const BK_Plane& labels, const kit::FilledRegion& region) {
-  const BK_Rect& rect = region.rect;
+  const kit::Rect& rect = region.rect;
   const auto each = [&](auto&& use) {
     for (int y = rect.top; y < rect.bottom; ++y)
       for (int x = rect.left; x < rect.right; ++x)

@@ -21,11 +21,11 @@ namespace irisdetect {
 // Seen from the eye line, which runs from the first eye to the second, `points` are the left corner, the upper lid, the
 // right corner and the lower lid, in pixels of the picture. Faces may be turned by any angle.
 struct Eye {
-  BK_Point points[4];
+  kit::Point points[4];
   MkMask mask;  // a view; what holds less than 32 lies outside the lids
   // More points of the lids, in place of `points`; the eye needs no mask then. 8, 12, 16 ...: half of them and one run
   // from the left corner along the upper lid to the right corner, the others back along the lower lid.
-  std::span<const BK_Point> outline = {};
+  std::span<const kit::Point> outline = {};
 };
 
 struct Circle {

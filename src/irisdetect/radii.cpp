@@ -63,7 +63,7 @@ Result FindRims(TMemHandle memory, const EyePlane& eye, const CentreAreas& areas
   }
   for (const CentreArea& area : areas) {
     if (area.pixels == 0) continue;
-    const BK_Rect& box = area.box;
+    const kit::Rect& box = area.box;
     for (int y = std::max(area.y - kAround, box.top); y <= std::min(area.y + kAround, box.bottom - 1); ++y)
       for (int x = std::max(area.x - kAround, box.left); x <= std::min(area.x + kAround, box.right - 1); ++x)
         MeasureAround(edges, x, y, radii, out);

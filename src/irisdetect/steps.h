@@ -81,7 +81,7 @@ ValueRange MiddleOf(const Histogram& counts, int64_t total);
 struct CentreArea {
   int64_t pixels;  // 0: none
   int x, y;        // where its votes weigh most
-  BK_Rect box;
+  kit::Rect box;
 };
 using CentreAreas = std::array<CentreArea, 2>;  // the largest first
 Result FindCentreAreas(TMemHandle memory, const EyePlane& eye, const Radii& radii, CentreAreas* out);

@@ -56,10 +56,10 @@ Point WorkingFrame::ToPicture(int64_t x, int64_t y) const {
 Result LayOut(TMemHandle memory, const Eye eyes[2], Layout* out) {
   Outline(&outlines)[2] = out->outlines;
   for (int i = 0; i < 2; ++i) {
-    const std::span<const BK_Point> points = eyes[i].outline.empty() ? eyes[i].points : eyes[i].outline;
+    const std::span<const kit::Point> points = eyes[i].outline.empty() ? eyes[i].points : eyes[i].outline;
     outlines[i] = Outline(memory, static_cast<int64_t>(points.size()));
     if (!outlines[i]) return kErrorNoMemory;
-    std::transform(points.begin(), points.end(), outlines[i].begin(), [](const BK_Point& p) {
+    std::transform(points.begin(), points.end(), outlines[i].begin(), [](const kit::Point& p) {
       return Point{p.x, p.y};
     });
     out->in_picture[i] = WithMargin(Around(outlines[i]));

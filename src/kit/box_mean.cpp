@@ -84,7 +84,7 @@ Result MeanOfBytes(TMemHandle memory, BK_ThreadPool* pool, bool split, Bytes byt
     mean(bytes, radius, rule, top, bottom, work.get() + i * work_bytes);
     return kOk;
   };
-  return split ? BK_RunStripes(pool, bytes.height, 1, strip) : strip(0, 0, bytes.height);
+  return split ? kit::RunStripes(pool, bytes.height, 1, strip) : strip(0, 0, bytes.height);
 }
 
 }  // namespace
@@ -153,19 +153,19 @@ Result MeanOfBuffer(TMemHandle memory, const BK_Buffer* source, BK_Buffer* desti
 Result BK_BoxMeanBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Buffer* source, BK_Buffer* destination,
                         int64_t radius) {
   if (source == nullptr || destination == nullptr || source->code != destination->code) return kErrorInvalidArgument;
-  if (source->code == BK_U8) return BK_BoxFilterBuffer(memory, pool, source, destination, radius);
-  if (source->code != BK_U16 && source->code != BK_S16) return kErrorUnsupportedFormat;
+  if (source->code == kit::kU8) return BK_BoxFilterBuffer(memory, pool, source, destination, radius);
+  if (source->code != kit::kU16 && source->code != kit::kS16) return kErrorUnsupportedFormat;
   if (source->width != destination->width || source->height != destination->height || radius < 0)
     return kErrorInvalidArgument;
   if (source->width < 1 || source->height < 1) return kOk;
-  const auto mean = source->code == BK_U16 ? MeanOfBuffer<uint16_t> : MeanOfBuffer<int16_t>;
+  const auto mean = source->code == kit::kU16 ? MeanOfBuffer<uint16_t> : MeanOfBuffer<int16_t>;
   return mean(memory, source, destination, radius);
 }
 
 Result BK_BoxFilterBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Buffer* source, BK_Buffer* destination,
                           int64_t radius) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
-  if (source->code != BK_U8 || destination->code != BK_U8) return kErrorInvalidArgument;
+  if (source->code != kit::kU8 || destination->code != kit::kU8) return kErrorInvalidArgument;
   const BK_Plane from = BK_BufferToPlane(source);
   BK_Plane to = BK_BufferToPlane(destination);
   return BK_BoxMeanParallel(memory, pool, &from, &to, radius);
@@ -182,7 +182,7 @@ Result BK_BoxMean32(TMemHandle memory, const int32_t* source, int32_t width, int
 Result BK_BoxMeanClipped(TMemHandle memory, const uint8_t* source, int64_t source_pitch, int64_t source_code,
                          uint8_t* destination, int64_t destination_pitch, int64_t destination_code, int64_t width,
                          uint32_t height, uint32_t side) {
-  if (source_code != BK_U8 || destination_code != BK_U8) return kErrorUnsupportedFormat;
+  if (source_code != kit::kU8 || destination_code != kit::kU8) return kErrorUnsupportedFormat;
   if (side < 1 || side >= width || side >= height) return kOk;
   const int64_t rows = height;
   const BoxWindow window = {side / 2, side - 1 - side / 2};
@@ -256,20 +256,20 @@ Result MK_BoxMeanPlane(TMemHandle memory, const BK_Plane* source, BK_Plane* dest
 Result BK_SmoothMaskRect(TMemHandle memory, const BK_Plane* source, BK_Plane* destination, int64_t side) {
   if (source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   if (source != destination) TRY(BK_PlaneCopy(source, destination));
-  BK_Rect& rect = destination->rect;
+  kit::Rect& rect = destination->rect;
   const auto more = static_cast<int32_t>(side / 2);
   rect = {rect.left - more, rect.top - more, rect.right + more, rect.bottom + more};
   BK_RectClip(&rect, 0, 0, destination->width, destination->height);
-  if (BK_RectIsEmpty(rect) || side < 1) return kOk;
+  if (kit::RectIsEmpty(rect) || side < 1) return kOk;
   uint8_t* start = destination->data + rect.top * destination->pitch + rect.left;
-  return BK_BoxMeanClipped(memory, start, destination->pitch, BK_U8, start, destination->pitch, BK_U8,
+  return BK_BoxMeanClipped(memory, start, destination->pitch, kit::kU8, start, destination->pitch, kit::kU8,
                            rect.right - rect.left, static_cast<uint32_t>(rect.bottom - rect.top),
                            static_cast<uint32_t>(side));
 }
 
 void BK_IntegralImage(const uint8_t* source, uint32_t source_pitch, int32_t code, uint32_t* sums, uint32_t* square_sums,
                       int64_t table_stride, int64_t width, int64_t height) {
-  if (code != BK_U8 && code != BK_S8) return;
+  if (code != kit::kU8 && code != kit::kS8) return;
   for (uint32_t* table : {sums, square_sums}) {
     if (table == nullptr) continue;
     std::fill_n(table, table_stride + 1, 0);
@@ -280,7 +280,7 @@ void BK_IntegralImage(const uint8_t* source, uint32_t source_pitch, int32_t code
       uint32_t sum = 0;
       out[0] = 0;
       for (int64_t x = 0; x < width; ++x) {
-        const int32_t value = code == BK_U8 ? row[x] : static_cast<int8_t>(row[x]);
+        const int32_t value = code == kit::kU8 ? row[x] : static_cast<int8_t>(row[x]);
         sum += static_cast<uint32_t>(table == sums ? value : value * value);
         out[x + 1] = above[x + 1] + sum;
       }

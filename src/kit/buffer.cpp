@@ -31,7 +31,7 @@ Result BK_CopyBuffer(const BK_Buffer* source, BK_Buffer* destination) {
 
 Result BK_FillBuffer(BK_Buffer* buffer, uint8_t value) {
   if (buffer == nullptr) return kErrorInvalidArgument;
-  constexpr uint32_t kCodes[] = {BK_U8, BK_S8, BK_U16, BK_S16, BK_U32, BK_S32, BK_F32};
+  constexpr uint32_t kCodes[] = {kit::kU8, kit::kS8, kit::kU16, kit::kS16, kit::kU32, kit::kS32, kit::kF32};
   if (std::none_of(kCodes, kCodes + 7, [buffer](uint32_t code) { return code == buffer->code; }))
     return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < buffer->height; ++y)
@@ -42,11 +42,11 @@ Result BK_FillBuffer(BK_Buffer* buffer, uint8_t value) {
 Result BK_ConvertBufferU8F32(const BK_Buffer* source, BK_Buffer* destination) {
   if (source == nullptr || destination == nullptr || !SameSize(*source, *destination)) return kErrorInvalidArgument;
   for (int64_t y = 0; y < source->height; ++y) {
-    if (source->code == BK_U8 && destination->code == BK_F32) {
+    if (source->code == kit::kU8 && destination->code == kit::kF32) {
       const uint8_t* from = RowOf(*source, y);
       auto* to = reinterpret_cast<float*>(RowOf(*destination, y));
       for (int64_t x = 0; x < source->width; ++x) to[x] = static_cast<float>(from[x] / 255.0);
-    } else if (source->code == BK_F32 && destination->code == BK_U8) {
+    } else if (source->code == kit::kF32 && destination->code == kit::kU8) {
       const auto* from = reinterpret_cast<const float*>(RowOf(*source, y));
       uint8_t* to = RowOf(*destination, y);
       for (int64_t x = 0; x < source->width; ++x)
@@ -60,7 +60,7 @@ Result BK_BlendBuffersByMask(const BK_Buffer* a, const BK_Plane* mask, const BK_
   if (a == nullptr || mask == nullptr || b == nullptr || destination == nullptr) return kErrorInvalidArgument;
   for (const BK_Buffer* other : {b, static_cast<const BK_Buffer*>(destination)})
     if (!SameSize(*a, *other) || a->code != other->code) return kErrorInvalidArgument;
-  if (a->code != BK_U8) return kErrorUnsupportedFormat;
+  if (a->code != kit::kU8) return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < a->height; ++y) {
     const uint8_t *from_a = RowOf(*a, y), *from_b = RowOf(*b, y), *weight = mask->data + y * mask->pitch;
     uint8_t* to = RowOf(*destination, y);
@@ -107,11 +107,11 @@ Result BK_BrightenByCurve(TMemHandle memory, const BK_Plane* mask, BK_Image* ima
   }
   const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
-  if (image->format == BK_FMT_GREY || image->format == BK_FMT_BGR) {
+  if (image->format == kKitGrey || image->format == kKitBgr) {
     LightenPixels(pixels, mask, weight);
     return kOk;
   }
-  OwnedImage colours(memory, BK_FMT_BGR, image->width, image->height);
+  OwnedImage colours(memory, kKitBgr, image->width, image->height);
   if (!colours) return kErrorNoMemory;
   TRY(BK_ConvertImage(image, colours.get()));
   LightenPixels(kit::PixelsOf(*colours), mask, weight);
@@ -131,10 +131,10 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
   const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
   const uint32_t code = pixels.layout->kit;
-  const bool copied = code == BK_FMT_YUV || code == BK_FMT_YUYV, viewed = Is420(*pixels.layout);
-  if (!copied && !viewed && code != BK_FMT_GREY) return kErrorUnsupportedFormat;
+  const bool copied = code == kKitYuv || code == kKitYuyv, viewed = Is420(*pixels.layout);
+  if (!copied && !viewed && code != kKitGrey) return kErrorUnsupportedFormat;
   if (direction != 1) {
-    if (code == BK_FMT_GREY) {
+    if (code == kKitGrey) {
       *grey = *image;
     } else if (viewed) {
       const BK_Plane luma = {pixels.plane[0], pixels.pitch[0], pixels.width, pixels.height, {}};
@@ -148,7 +148,7 @@ Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const
     }
     return kOk;
   }
-  if (grey->format != BK_FMT_GREY || grey->width != image->width || grey->height != image->height)
+  if (grey->format != kKitGrey || grey->width != image->width || grey->height != image->height)
     return kErrorInvalidArgument;
   const uint8_t* from = kit::PixelsOf(*grey).plane[0];
   if (from == nullptr) return kErrorInvalidArgument;
@@ -163,7 +163,7 @@ Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t di
   if (image == nullptr || u == nullptr || v == nullptr) return kErrorInvalidArgument;
   const pixels::View pixels = kit::PixelsOf(*image);
   if (pixels.layout == nullptr) return kErrorUnsupportedFormat;
-  const bool halved = pixels.layout->kit == BK_FMT_YUYV;  // has twice the buffers' rows
+  const bool halved = pixels.layout->kit == kKitYuyv;  // has twice the buffers' rows
   if (!halved && !Is420(*pixels.layout)) return kErrorUnsupportedFormat;
   const kit::Margins margin = margins != nullptr ? *margins : kit::Margins{0, 0, 0, 0};
   const int64_t left = std::max(margin.left / 2, 0), top = std::max(margin.top / 2, 0);
@@ -214,7 +214,7 @@ Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* seco
     if (buffer->width != image->width || buffer->height != image->height || buffer->code != first->code)
       return kErrorInvalidArgument;
   }
-  if (first->code != BK_U8) return kErrorUnsupportedFormat;
+  if (first->code != kit::kU8) return kErrorUnsupportedFormat;
   for (int64_t y = 0; y < pixels.height; ++y)
     kit::SplitTriples(pixels.plane[0] + y * pixels.pitch[0], pixels.width, RowOf(*first, y), RowOf(*second, y),
                       RowOf(*third, y));

@@ -24,11 +24,11 @@ struct Margins {
 
 }  // namespace kit
 
-// Luma out of a picture (direction 0) or into it (1). Out of 4:2:0 pictures `grey` becomes a view; for BK_FMT_YUV and
-// BK_FMT_YUYV it must have pixels of its own. Into the picture: only rows inside the margins; all columns.
+// Luma out of a picture (direction 0) or into it (1). Out of 4:2:0 pictures `grey` becomes a view; for kKitYuv and
+// kKitYuyv it must have pixels of its own. Into the picture: only rows inside the margins; all columns.
 Result BK_ExchangeLuma(BK_Image* image, BK_Image* grey, int64_t direction, const kit::Margins* margins);
-// Chroma out of a picture (0) or into it (1), for 4:2:0 and BK_FMT_YUYV. The buffers have half the width and height;
-// two chroma rows of BK_FMT_YUYV become one, their mean, and one becomes two.
+// Chroma out of a picture (0) or into it (1), for 4:2:0 and kKitYuyv. The buffers have half the width and height;
+// two chroma rows of kKitYuyv become one, their mean, and one becomes two.
 Result BK_ExchangeChroma(BK_Image* image, BK_Buffer* u, BK_Buffer* v, int64_t direction, const kit::Margins* margins);
 // Bytes 0, 1 and 2 of every pixel of a picture with three bytes a pixel.
 Result BK_SplitChannels(const BK_Image* image, BK_Buffer* first, BK_Buffer* second, BK_Buffer* third);

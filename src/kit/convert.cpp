@@ -164,11 +164,11 @@ void ConvertToShared(const pixels::View& from, const pixels::View& to) {
 }
 
 bool IsPair(uint32_t from, uint32_t to) {
-  if (from == BK_FMT_YUV && to == BK_FMT_BGR_PLANES) return true;
-  if (from == BK_FMT_BGR_PLANES && to == BK_FMT_YUV) return true;
-  if (from == BK_FMT_RGB && to == BK_FMT_RGB565) return true;
-  if (from == BK_FMT_BGR) return to != BK_FMT_BGR_PLANES;
-  return to == BK_FMT_BGR && from != BK_FMT_BGR_PLANES && from != BK_FMT_GREY;
+  if (from == kKitYuv && to == kKitBgrPlanes) return true;
+  if (from == kKitBgrPlanes && to == kKitYuv) return true;
+  if (from == kKitRgb && to == kKitRgb565) return true;
+  if (from == kKitBgr) return to != kKitBgrPlanes;
+  return to == kKitBgr && from != kKitBgrPlanes && from != kKitGrey;
 }
 
 }  // namespace

@@ -3,9 +3,9 @@
 
 #include "kit/image.h"
 
-// Converts into the destination's pixels; both have the same size. One side is BK_FMT_BGR, except for BK_FMT_YUV with
-// BK_FMT_BGR_PLANES (both ways) and BK_FMT_RGB to BK_FMT_RGB565. kErrorUnsupportedFormat for any other pair. For the
-// way between a frame and BK_FMT_YUV see BK_DownscaleImage with factors 1 and 1.
+// Converts into the destination's pixels; both have the same size. One side is kKitBgr, except for kKitYuv with
+// kKitBgrPlanes (both ways) and kKitRgb to kKitRgb565. kErrorUnsupportedFormat for any other pair. For the
+// way between a frame and kKitYuv see BK_DownscaleImage with factors 1 and 1.
 Result BK_ConvertImage(const BK_Image* source, const BK_Image* destination);
 
 // One colour: 0x00YYUUVV and 0x00RRGGBB.
@@ -19,6 +19,6 @@ uint32_t BK_HsiToRgb(uint32_t hsi);
 Result BK_YuvPlanesToRgbPlanes(const BK_Buffer yuv[3], BK_Buffer bgr[3]);
 Result BK_RgbPlanesToYuvPlanes(const BK_Buffer bgr[3], BK_Buffer yuv[3]);
 
-// From rows of BK_FMT_YUV: about 256 * green / red, 255 where green is not below red.
+// From rows of kKitYuv: about 256 * green / red, 255 where green is not below red.
 void BK_GreenRedRatioMap(const uint8_t* yuv, int32_t pitch, uint8_t* destination, int32_t destination_pitch,
                          uint32_t width, int64_t height);

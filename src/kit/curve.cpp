@@ -14,13 +14,15 @@ constexpr float kNothing = 1e-6f;
 
 using Vector = kit::FloatPoint;
 float Length(Vector a) { return BK_FastSqrt(a.x * a.x + a.y * a.y); }
-Vector ToVector(BK_Point p) { return {static_cast<float>(p.x), static_cast<float>(p.y)}; }
+Vector ToVector(kit::Point p) { return {static_cast<float>(p.x), static_cast<float>(p.y)}; }
 
 // Columns or rows from a to b, whichever are more.
-int64_t Steps(BK_Point a, BK_Point b) { return std::max(std::abs(int64_t{b.x} - a.x), std::abs(int64_t{b.y} - a.y)); }
+int64_t Steps(kit::Point a, kit::Point b) {
+  return std::max(std::abs(int64_t{b.x} - a.x), std::abs(int64_t{b.y} - a.y));
+}
 
 bool Allocate(TMemHandle memory, int64_t count, BK_PointList* out) {
-  *out = {MemBlock<BK_Point>(memory, count).release(), 0};
+  *out = {MemBlock<kit::Point>(memory, count).release(), 0};
   return out->points != nullptr;
 }
 
@@ -32,7 +34,7 @@ void BK_FreeCurvePoints(TMemHandle memory, BK_PointList* list) {
   *list = {};
 }
 
-Result BK_SampleQuadCurve3(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out) {
+Result BK_SampleQuadCurve3(TMemHandle memory, const kit::Point* points, int64_t count, BK_PointList* out) {
   if (points == nullptr || out == nullptr || count != 3) return kErrorGeneral;
   const int64_t steps = Steps(points[0], points[1]) + Steps(points[1], points[2]);
   if (!Allocate(memory, steps + 1, out)) return kErrorNoMemory;
@@ -110,7 +112,7 @@ FloatPoint Spline::At(int64_t i, FloatPoint start, float t) const {
 
 }  // namespace kit
 
-Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out,
+Result BK_SampleSplineCurve(TMemHandle memory, const kit::Point* points, int64_t count, BK_PointList* out,
                             int64_t scale) {
   if (points == nullptr || out == nullptr || count < 2) return kErrorInvalidArgument;
   *out = {};

@@ -4,9 +4,10 @@
 #include "kit/image.h"
 
 // A quadratic curve; `count` is 3. It passes close to the middle point.
-Result BK_SampleQuadCurve3(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out);
+Result BK_SampleQuadCurve3(TMemHandle memory, const kit::Point* points, int64_t count, BK_PointList* out);
 // A cubic spline through at least two points, scaled. Inner points come twice.
-Result BK_SampleSplineCurve(TMemHandle memory, const BK_Point* points, int64_t count, BK_PointList* out, int64_t scale);
+Result BK_SampleSplineCurve(TMemHandle memory, const kit::Point* points, int64_t count, BK_PointList* out,
+                            int64_t scale);
 void BK_FreeCurvePoints(TMemHandle memory, BK_PointList* list);
 
 namespace kit {

@@ -23,10 +23,10 @@ void MeanRow(const pixels::View& from, int component, int64_t x, int64_t y, int6
 }
 
 bool IsAveraged(uint32_t source, uint32_t destination) {
-  return source == BK_FMT_UYVY || source == BK_FMT_YVYU_TURNED || (source == BK_FMT_YUYV && destination == BK_FMT_YUYV);
+  return source == kKitUyvy || source == kKitYvyuTurned || (source == kKitYuyv && destination == kKitYuyv);
 }
 
-// Into BK_FMT_YUV.
+// Into kKitYuv.
 void ScaleToYuv(const pixels::View& from, const pixels::View& to, int64_t step_x, int64_t step_y) {
   const bool averaged = IsAveraged(from.layout->kit, to.layout->kit);
   const bool colours = !from.layout->yuv;
@@ -60,7 +60,7 @@ void ScaleToYuv(const pixels::View& from, const pixels::View& to, int64_t step_x
     }
 }
 
-// BK_FMT_YUYV at its own format: two pixels share the mean of their chroma.
+// kKitYuyv at its own format: two pixels share the mean of their chroma.
 void ScaleYuyv(const pixels::View& from, const pixels::View& to, int64_t step_x, int64_t step_y) {
   uint8_t samples[kStrip];
   for (int64_t y = 0; y < to.height; ++y)
@@ -118,13 +118,13 @@ void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t fa
   to.width = std::min(to.width, from.width / factor_x);
   to.height = std::min(to.height, from.height / factor_y);
   const uint32_t source_code = from.layout->kit, destination_code = to.layout->kit;
-  if (source_code == BK_FMT_YUYV && destination_code == BK_FMT_YUYV) {
+  if (source_code == kKitYuyv && destination_code == kKitYuyv) {
     if (factor_x == 1 && factor_y == 1) {
       static_cast<void>(BK_CopyImage(source, destination));  // of one format
     } else {
       ScaleYuyv(from, to, factor_x, factor_y);
     }
-  } else if (destination_code == BK_FMT_YUV && from.layout->components != 1) {
+  } else if (destination_code == kKitYuv && from.layout->components != 1) {
     ScaleToYuv(from, to, factor_x, factor_y);
   } else if (from.layout->yuv == to.layout->yuv && from.layout->blue_first == to.layout->blue_first &&
              from.layout->components >= to.layout->components && to.layout->components != 0) {

@@ -27,7 +27,7 @@ struct Coefficients {
 
   bool Allocate(TMemHandle memory, int32_t small_width, int32_t small_height, int32_t width, int32_t height) {
     for (int i = 0; i < kMaps; ++i) {
-      small[i] = OwnedBuffer(memory, BK_S16, small_width, small_height);
+      small[i] = OwnedBuffer(memory, kit::kS16, small_width, small_height);
       if (!small[i]) return false;
     }
     width_ = width;
@@ -44,7 +44,7 @@ struct Coefficients {
         full[i] = std::move(small[i]);
         continue;
       }
-      full[i] = OwnedBuffer(memory, BK_S16, width_, height_);
+      full[i] = OwnedBuffer(memory, kit::kS16, width_, height_);
       if (!full[i]) return kErrorNoMemory;
       result = BK_ResizeBuffer(memory, small[i].get(), full[i].get(), 2);
       if (result != kOk) return result;
@@ -95,7 +95,7 @@ Result Explain(TMemHandle memory, const BK_Buffer& guide, const BK_Buffer& in, i
 Result Reduce(TMemHandle memory, const BK_Buffer& plane, int64_t k, OwnedBuffer* own, BK_Buffer* out) {
   *out = plane;
   if (k < 2) return kOk;
-  *own = OwnedBuffer(memory, BK_U8, static_cast<int32_t>(plane.width / k), static_cast<int32_t>(plane.height / k));
+  *own = OwnedBuffer(memory, kit::kU8, static_cast<int32_t>(plane.width / k), static_cast<int32_t>(plane.height / k));
   if (!*own) return kErrorNoMemory;
   *out = **own;
   return BK_ResizeBuffer(memory, &plane, own->get(), 0);

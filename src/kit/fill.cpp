@@ -105,7 +105,7 @@ struct Flood {
 int64_t BK_FloodFill(BK_Plane* plane, int64_t x, int64_t y, uint8_t match, uint8_t value, uint64_t* stack,
                      int64_t capacity) {
   if (plane == nullptr || stack == nullptr) return kErrorInvalidArgument;
-  BK_Rect& rect = plane->rect;
+  kit::Rect& rect = plane->rect;
   const int64_t width = rect.right - rect.left, height = rect.bottom - rect.top;
   if (width < 1 || height < 1) return kErrorInvalidArgument;
   x -= rect.left;
@@ -151,16 +151,16 @@ Result kit::FillRegion(TMemHandle memory, BK_Plane* plane, int64_t x, int64_t y,
 
 // ---- Polygon ----
 
-Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const BK_Point* points, int32_t count, uint8_t value) {
+Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const kit::Point* points, int32_t count, uint8_t value) {
   if (plane == nullptr || points == nullptr || count < 3) return kErrorInvalidArgument;
   if (plane->width < 2 || plane->height < 2) return kOk;
-  MemBlock<BK_Point> corners(memory, count);
+  MemBlock<kit::Point> corners(memory, count);
   MemBlock<int32_t> crossings(memory, int64_t{count} + 1);
   if (!corners || !crossings) return kErrorNoMemory;
   const auto width = static_cast<int32_t>(plane->width), height = static_cast<int32_t>(plane->height);
-  BK_Rect box = {width, height, 0, 0};
+  kit::Rect box = {width, height, 0, 0};
   for (int32_t i = 0; i < count; ++i) {
-    const BK_Point corner = {std::clamp(points[i].x, 0, width - 1), std::clamp(points[i].y, 0, height - 1)};
+    const kit::Point corner = {std::clamp(points[i].x, 0, width - 1), std::clamp(points[i].y, 0, height - 1)};
     corners[i] = corner;
     box = {std::min(box.left, corner.x), std::min(box.top, corner.y), std::max(box.right, corner.x),
            std::max(box.bottom, corner.y)};
@@ -169,8 +169,8 @@ Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const BK_Point* po
          std::min(box.bottom + 2, height)};
   for (int32_t y = box.top; y < box.bottom; ++y) {
     int64_t found = 0;
-    BK_Point previous = corners[count - 1];
-    for (const BK_Point& corner : corners) {
+    kit::Point previous = corners[count - 1];
+    for (const kit::Point& corner : corners) {
       if ((corner.y < y && y <= previous.y) || (previous.y < y && y <= corner.y)) {
         const int64_t step = int64_t{y - corner.y} * (previous.x - corner.x) / (previous.y - corner.y);
         crossings[found++] = static_cast<int32_t>(corner.x + step);

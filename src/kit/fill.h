@@ -19,7 +19,7 @@ ValueSet ValuesWhere(Test test) {
 
 struct FilledRegion {
   int64_t count = 0;  // pixels painted
-  BK_Rect rect = {};  // around them; empty when there are none
+  Rect rect = {};     // around them; empty when there are none
 };
 
 // Paints all pixels of `region` that hang together with (x, y) over their sides; those that hold `value` already count

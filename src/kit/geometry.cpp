@@ -7,7 +7,7 @@
 namespace {
 
 // Twice the triangle's area.
-int64_t Area(const BK_Point p[3]) {
+int64_t Area(const kit::Point p[3]) {
   return (int64_t{p[1].x} - p[0].x) * (int64_t{p[2].y} - p[0].y) -
          (int64_t{p[2].x} - p[0].x) * (int64_t{p[1].y} - p[0].y);
 }
@@ -40,7 +40,7 @@ Result Affine(const Point to[3], const Point from[3], float out[6]) {
 
 }  // namespace
 
-Result BK_AffineFromTriangles(const BK_Point to[3], const BK_Point from[3], float out[6]) {
+Result BK_AffineFromTriangles(const kit::Point to[3], const kit::Point from[3], float out[6]) {
   return Affine(to, from, out);
 }
 Result BK_AffineFromTriangles(const kit::FloatPoint to[3], const kit::FloatPoint from[3], float out[6]) {

@@ -5,10 +5,10 @@
 #include "platform/result.h"
 
 // Whole pixels; quotients are cut towards zero.
-inline BK_Point operator+(BK_Point a, BK_Point b) { return {a.x + b.x, a.y + b.y}; }
-inline BK_Point operator-(BK_Point a, BK_Point b) { return {a.x - b.x, a.y - b.y}; }
-inline BK_Point operator*(BK_Point a, int32_t factor) { return {a.x * factor, a.y * factor}; }
-inline BK_Point operator/(BK_Point a, int32_t divisor) { return {a.x / divisor, a.y / divisor}; }
+inline kit::Point operator+(kit::Point a, kit::Point b) { return {a.x + b.x, a.y + b.y}; }
+inline kit::Point operator-(kit::Point a, kit::Point b) { return {a.x - b.x, a.y - b.y}; }
+inline kit::Point operator*(kit::Point a, int32_t factor) { return {a.x * factor, a.y * factor}; }
+inline kit::Point operator/(kit::Point a, int32_t divisor) { return {a.x / divisor, a.y / divisor}; }
 
 namespace kit {
 
@@ -26,5 +26,5 @@ inline FloatPoint& operator+=(FloatPoint& a, FloatPoint b) { return a = a + b; }
 }  // namespace kit
 
 // The map (x, y) -> (a x + b y + c, d x + e y + f) that carries from[i] to to[i]. -2 for points on one line.
-Result BK_AffineFromTriangles(const BK_Point to[3], const BK_Point from[3], float out[6]);
+Result BK_AffineFromTriangles(const kit::Point to[3], const kit::Point from[3], float out[6]);
 Result BK_AffineFromTriangles(const kit::FloatPoint to[3], const kit::FloatPoint from[3], float out[6]);

@@ -73,7 +73,7 @@ Result BK_GuidedFilterBlend(TMemHandle memory, const BK_Image* guide, const BK_I
                             int32_t s, float eps, int32_t level) {
   if (guide == nullptr || in == nullptr || out == nullptr) return kErrorInvalidArgument;
   for (const BK_Image* image : {guide, in, const_cast<const BK_Image*>(out)})
-    if (image->format != BK_FMT_GREY) return kErrorUnsupportedFormat;
+    if (image->format != kKitGrey) return kErrorUnsupportedFormat;
   if (s < 1) return kErrorInvalidArgument;
   if (radius < s || radius < 1 || in->width <= 2 * radius + 1 || in->height <= 2 * radius + 1 || level <= 0) return kOk;
   const int32_t width = std::min({guide->width, in->width, out->width});

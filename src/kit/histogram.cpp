@@ -15,8 +15,7 @@ struct LumaSource {
 };
 
 LumaSource SourceOf(const BK_Image& image) {
-  constexpr uint32_t kFormats[] = {BK_FMT_GREY, BK_FMT_YUYV, BK_FMT_RGB, BK_FMT_BGR,
-                                   BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21};
+  constexpr uint32_t kFormats[] = {kKitGrey, kKitYuyv, kKitRgb, kKitBgr, kKitI420, kKitNv12, kKitNv21};
   if (std::find(std::begin(kFormats), std::end(kFormats), image.format) == std::end(kFormats)) return {};
   const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr) return {};
@@ -98,13 +97,13 @@ int64_t BK_SelectMedian(void* values, int64_t n, int32_t code) {
     std::nth_element(first, first + n / 2, first + n);
     return first[n / 2];
   };
-  if (code == BK_U8) return median(static_cast<uint8_t*>(values));
-  if (code == BK_U16) return median(static_cast<uint16_t*>(values));
+  if (code == kit::kU8) return median(static_cast<uint8_t*>(values));
+  if (code == kit::kU16) return median(static_cast<uint16_t*>(values));
   return kErrorGeneral;
 }
 
 int64_t BK_ArgMax(const void* values, int64_t n, int32_t code) {
-  if (code != BK_U16) return kErrorGeneral;
+  if (code != kit::kU16) return kErrorGeneral;
   if (n < 2) return 0;
   const auto* first = static_cast<const uint16_t*>(values);
   return std::max_element(first, first + n) - first;

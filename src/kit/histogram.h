@@ -21,7 +21,7 @@ struct BK_OtsuResult {
 // One value only: threshold 120 and zeros. kErrorEmptyHistogram without samples.
 Result BK_OtsuThreshold(const uint32_t histogram[256], BK_OtsuResult* out);
 
-// The element of rank n / 2; reorders the array. `code` is BK_U8 or BK_U16; -1 for others.
+// The element of rank n / 2; reorders the array. `code` is kit::kU8 or kit::kU16; -1 for others.
 int64_t BK_SelectMedian(void* values, int64_t n, int32_t code);
-// Index of the first largest BK_U16 element; -1 for other codes.
+// Index of the first largest kit::kU16 element; -1 for other codes.
 int64_t BK_ArgMax(const void* values, int64_t n, int32_t code);

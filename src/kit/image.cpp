@@ -35,7 +35,7 @@ void BK_CopyRows(void* destination, int64_t destination_pitch, const void* sourc
 int64_t BK_AlignWidthForFormat(uint32_t format, int64_t width) {
   if (width < 0) return 0;
   constexpr uint32_t planar = 1u << 28;
-  const int64_t group = format == BK_FMT_Y8U4V4 ? 8 : format == BK_FMT_YUV || (format & planar) != 0 ? 4 : 2;
+  const int64_t group = format == kKitY8U4V4 ? 8 : format == kKitYuv || (format & planar) != 0 ? 4 : 2;
   return (width + group - 1) / group * group;
 }
 
@@ -115,7 +115,7 @@ void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y) {
       image->plane[i] += pixels::Rows(*layout, i, y) * image->pitch[i] + pixels::RowBytes(*layout, i, x);
 }
 
-BK_Image PartOf(const BK_Image& image, const BK_Rect& rect) {
+BK_Image PartOf(const BK_Image& image, const kit::Rect& rect) {
   BK_Image part = image;
   BK_OffsetImage(&part, rect.left, rect.top);
   part.width = rect.right - rect.left;
@@ -184,7 +184,7 @@ BK_Buffer BK_BufferViewAt(const BK_Buffer* buffer, int64_t x, int64_t y) {
   return view;
 }
 
-BK_Buffer BK_BufferViewRect(const BK_Buffer* buffer, BK_Point top_left, BK_Point bottom_right) {
+BK_Buffer BK_BufferViewRect(const BK_Buffer* buffer, kit::Point top_left, kit::Point bottom_right) {
   if (buffer == nullptr) return {};
   const int32_t x = std::max(top_left.x, 0), y = std::max(top_left.y, 0);
   BK_Buffer view = BK_BufferViewAt(buffer, x, y);
@@ -194,24 +194,24 @@ BK_Buffer BK_BufferViewRect(const BK_Buffer* buffer, BK_Point top_left, BK_Point
 }
 
 BK_Plane BK_BufferToPlane(const BK_Buffer* buffer) {
-  if (buffer == nullptr || buffer->code != BK_U8) return {};
+  if (buffer == nullptr || buffer->code != kit::kU8) return {};
   return {buffer->data, buffer->stride, buffer->width, buffer->height, {}};
 }
 
 BK_Buffer BK_PlaneToBuffer(const BK_Plane* plane) {
   if (plane == nullptr) return {};
-  return {plane->data, BK_U8, static_cast<int32_t>(plane->width), static_cast<int32_t>(plane->height),
+  return {plane->data, kit::kU8, static_cast<int32_t>(plane->width), static_cast<int32_t>(plane->height),
           static_cast<int32_t>(plane->pitch)};
 }
 
 BK_Buffer BK_GrayImageToBuffer(const BK_Image* image) {
-  if (image == nullptr || image->format != BK_FMT_GREY) return {};
-  return {kit::PixelsOf(*image).plane[0], BK_U8, image->width, image->height, image->pitch[0]};
+  if (image == nullptr || image->format != kKitGrey) return {};
+  return {kit::PixelsOf(*image).plane[0], kit::kU8, image->width, image->height, image->pitch[0]};
 }
 
 BK_Image BK_BufferToGrayImage(const BK_Buffer* buffer) {
   BK_Image image = {};
-  if (buffer == nullptr || buffer->code != BK_U8) return image;
+  if (buffer == nullptr || buffer->code != kit::kU8) return image;
   const BK_Plane plane = BK_BufferToPlane(buffer);
   BK_PlaneAsGrayImage(&plane, &image);
   return image;
@@ -221,7 +221,7 @@ void BK_PlaneAsGrayImage(const BK_Plane* plane, BK_Image* out) {
   if (plane == nullptr || out == nullptr) return;
   out->width = static_cast<int32_t>(plane->width);
   out->height = static_cast<int32_t>(plane->height);
-  out->format = BK_FMT_GREY;
+  out->format = kKitGrey;
   out->pitch[0] = static_cast<int32_t>(plane->pitch);
   out->buffer = plane->data;
 }

@@ -19,17 +19,32 @@
 
 // ---- Records ---------------------------------------------------------------------------------------------------
 
-struct BK_Point {
+namespace kit {
+
+struct Point {
   int32_t x, y;
 };
 
-struct BK_PointList {
-  BK_Point* points;
-  int64_t count;
+struct Rect {
+  int32_t left, top, right, bottom;  // right and bottom exclusive
 };
 
-struct BK_Rect {
-  int32_t left, top, right, bottom;  // right and bottom exclusive
+// Elements of a BK_Buffer. Bits 4 to 7 are their size in bytes.
+enum Element : uint32_t {
+  kU8 = 0x10,
+  kS8 = 0x110,
+  kU16 = 0x20,
+  kS16 = 0x120,
+  kU32 = 0x40,
+  kS32 = 0x140,
+  kF32 = 0x340,
+};
+
+}  // namespace kit
+
+struct BK_PointList {
+  kit::Point* points;
+  int64_t count;
 };
 
 // Grey and packed pictures have their pixels at `buffer`, with pitch[0]; planar colour pictures at plane[0] to
@@ -46,20 +61,9 @@ struct BK_Image {
 // The same picture with an engine format number (pixels/formats.h) in place of the format.
 struct EngineImage : BK_Image {};
 
-// Elements of a BK_Buffer. Bits 4 to 7 are their size in bytes.
-enum BK_Element : uint32_t {
-  BK_U8 = 0x10,
-  BK_S8 = 0x110,
-  BK_U16 = 0x20,
-  BK_S16 = 0x120,
-  BK_U32 = 0x40,
-  BK_S32 = 0x140,
-  BK_F32 = 0x340,
-};
-
 struct BK_Buffer {
   uint8_t* data;
-  uint32_t code;  // BK_Element
+  uint32_t code;  // kit::Element
   int32_t width, height;
   int32_t stride;  // elements from one row to the next
 };
@@ -68,19 +72,23 @@ struct BK_Plane {
   uint8_t* data;
   int64_t pitch;  // bytes from one row to the next
   int64_t width, height;
-  BK_Rect rect;  // the part that matters; mask operations stay inside it and keep it up to date
+  kit::Rect rect;  // the part that matters; mask operations stay inside it and keep it up to date
 };
 
 // ---- Faces -----------------------------------------------------------------------------------------------------
 
-struct BK_LandmarkSet {
+namespace kit {
+
+struct LandmarkSet {
   const float (*points)[2];  // x, y in pixels
   int64_t count;
 };
 
+}  // namespace kit
+
 // Part of one face's 122 landmarks, as integers: 0, 2, ... 36 of the contour, then 37 to 112.
 struct BK_FacePoints95 {
-  BK_Point points[95];
+  kit::Point points[95];
   int64_t count;  // 95, or 0 for a face without landmarks
 };
 
@@ -164,7 +172,7 @@ Result BK_CopyImage(const BK_Image* source, BK_Image* destination);
 // Makes the header a view whose pixel (0, 0) is the old pixel (x, y); width and height stay. Chroma needs even steps.
 void BK_OffsetImage(BK_Image* image, int64_t x, int64_t y);
 // The part inside `rect` as a view. Left and top are even where chroma is shared.
-BK_Image PartOf(const BK_Image& image, const BK_Rect& rect);
+BK_Image PartOf(const BK_Image& image, const kit::Rect& rect);
 // One pixel as first component << 16 | second << 8 | third, in the format's own order.
 uint32_t BK_GetPixel(const BK_Image* image, int64_t x, int64_t y);
 void BK_SetPixel(const BK_Image* image, int64_t x, int64_t y, uint32_t value);
@@ -179,7 +187,7 @@ void BK_CopyRows(void* destination, int64_t destination_pitch, const void* sourc
 
 // The header moved to element (x, y); width and height stay.
 BK_Buffer BK_BufferViewAt(const BK_Buffer* buffer, int64_t x, int64_t y);
-BK_Buffer BK_BufferViewRect(const BK_Buffer* buffer, BK_Point top_left, BK_Point bottom_right);
+BK_Buffer BK_BufferViewRect(const BK_Buffer* buffer, kit::Point top_left, kit::Point bottom_right);
 BK_Plane BK_BufferToPlane(const BK_Buffer* buffer);  // 8-bit buffers only
 BK_Buffer BK_PlaneToBuffer(const BK_Plane* plane);
 BK_Buffer BK_GrayImageToBuffer(const BK_Image* image);

@@ -4,19 +4,19 @@
 
 // ---- Rectangles ----
 
-void BK_RectClip(BK_Rect* rect, int64_t left, int64_t top, int64_t right, int64_t bottom) {
+void BK_RectClip(kit::Rect* rect, int64_t left, int64_t top, int64_t right, int64_t bottom) {
   rect->left = static_cast<int32_t>(std::max<int64_t>(rect->left, left));
   rect->top = static_cast<int32_t>(std::max<int64_t>(rect->top, top));
   rect->right = static_cast<int32_t>(std::min<int64_t>(rect->right, right));
   rect->bottom = static_cast<int32_t>(std::min<int64_t>(rect->bottom, bottom));
 }
 
-BK_Rect BK_RectUnion(const BK_Rect* a, const BK_Rect* b) {
+kit::Rect BK_RectUnion(const kit::Rect* a, const kit::Rect* b) {
   return {std::min(a->left, b->left), std::min(a->top, b->top), std::max(a->right, b->right),
           std::max(a->bottom, b->bottom)};
 }
 
-BK_Rect BK_RectIntersect(const BK_Rect* a, const BK_Rect* b) {
+kit::Rect BK_RectIntersect(const kit::Rect* a, const kit::Rect* b) {
   return {std::max(a->left, b->left), std::max(a->top, b->top), std::min(a->right, b->right),
           std::min(a->bottom, b->bottom)};
 }
@@ -38,20 +38,20 @@ void BK_PlaneFill(BK_Plane* plane, uint8_t value) {
 
 namespace {
 
-BK_Rect Whole(const BK_Plane& plane) {
+kit::Rect Whole(const BK_Plane& plane) {
   return {0, 0, static_cast<int32_t>(plane.width), static_cast<int32_t>(plane.height)};
 }
 
 // The part of `rect` that all three planes have.
-BK_Rect Shared(BK_Rect rect, const BK_Plane& a, const BK_Plane& b, const BK_Plane& c) {
+kit::Rect Shared(kit::Rect rect, const BK_Plane& a, const BK_Plane& b, const BK_Plane& c) {
   for (const BK_Plane* plane : {&a, &b, &c}) BK_RectClip(&rect, 0, 0, plane->width, plane->height);
   return rect;
 }
 
 // out = function(a, b) inside the rectangle.
 template <typename Function>
-void Combine(const BK_Plane& a, const BK_Plane& b, BK_Plane& out, const BK_Rect& rect, Function function) {
-  if (BK_RectIsEmpty(rect)) return;
+void Combine(const BK_Plane& a, const BK_Plane& b, BK_Plane& out, const kit::Rect& rect, Function function) {
+  if (kit::RectIsEmpty(rect)) return;
   const int64_t width = rect.right - rect.left;
   for (int64_t y = rect.top; y < rect.bottom; ++y) {
     const uint8_t* from_a = a.data + y * a.pitch + rect.left;
@@ -86,10 +86,10 @@ void BK_MaskCurveUp(BK_Plane* mask) {
 }
 
 void BK_MaskSubtract(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
-  const BK_Rect rect = a->rect;
+  const kit::Rect rect = a->rect;
   if (IsSame(b, out) && !IsSame(a, out)) {
     // The subtrahend is overwritten where it counts; the rest becomes `a` all the same.
-    const BK_Rect shared = Shared(rect, *a, *b, *out);
+    const kit::Rect shared = Shared(rect, *a, *b, *out);
     for (int64_t y = 0; y < std::min(a->height, out->height); ++y) {
       const uint8_t* from = a->data + y * a->pitch;
       uint8_t* to = out->data + y * out->pitch;
@@ -107,20 +107,20 @@ void BK_MaskSubtract(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
 
 void BK_MaskMax(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
   const BK_Plane* merged = Merged(a, b, out);
-  if (BK_RectIsEmpty(merged->rect)) return;
-  if (BK_RectIsEmpty(out->rect)) {
+  if (kit::RectIsEmpty(merged->rect)) return;
+  if (kit::RectIsEmpty(out->rect)) {
     static_cast<void>(BK_PlaneCopy(merged, out));
     return;
   }
-  const BK_Rect rect = merged->rect;
+  const kit::Rect rect = merged->rect;
   out->rect = BK_RectUnion(&out->rect, &rect);
   Combine(*out, *merged, *out, Shared(rect, *merged, *out, *out), kLarger);
 }
 
 void BK_MaskMin(const BK_Plane* a, const BK_Plane* b, BK_Plane* out) {
   const BK_Plane* merged = Merged(a, b, out);
-  if (BK_RectIsEmpty(out->rect)) return;
-  if (BK_RectIsEmpty(merged->rect)) return BK_PlaneFill(out, 0);
+  if (kit::RectIsEmpty(out->rect)) return;
+  if (kit::RectIsEmpty(merged->rect)) return BK_PlaneFill(out, 0);
   out->rect = BK_RectIntersect(&out->rect, &merged->rect);
   Combine(*out, *merged, *out, Shared(out->rect, *merged, *out, *out), kSmaller);
 }
@@ -142,7 +142,7 @@ void BK_MaskReplaceValue(BK_Plane* mask, uint8_t from, uint8_t to) {
 
 // ---- Bounding rectangles ----
 
-BK_Rect BK_BoundingRectNotValue(const BK_Plane* mask, uint8_t value) {
+kit::Rect BK_BoundingRectNotValue(const BK_Plane* mask, uint8_t value) {
   const int64_t width = mask->width, height = mask->height;
   int64_t left = width, right = 0, top = height, bottom = 0;
   for (int64_t y = 0; y < height; ++y) {
@@ -165,8 +165,8 @@ BK_Rect BK_BoundingRectNotValue(const BK_Plane* mask, uint8_t value) {
 
 void BK_MaskBoundingRect(BK_Plane* mask) {
   mask->rect = {};
-  BK_Rect rect = BK_BoundingRectNotValue(mask, 0);
-  if (BK_RectIsEmpty(rect)) return;
+  kit::Rect rect = BK_BoundingRectNotValue(mask, 0);
+  if (kit::RectIsEmpty(rect)) return;
   BK_RectClip(&rect, 0, 0, mask->width - 1, mask->height - 1);
   mask->rect = rect;
 }

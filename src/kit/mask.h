@@ -4,10 +4,13 @@
 
 #include "kit/image.h"
 
-void BK_RectClip(BK_Rect* rect, int64_t left, int64_t top, int64_t right, int64_t bottom);
-BK_Rect BK_RectUnion(const BK_Rect* a, const BK_Rect* b);
-BK_Rect BK_RectIntersect(const BK_Rect* a, const BK_Rect* b);
-inline bool BK_RectIsEmpty(const BK_Rect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
+void BK_RectClip(kit::Rect* rect, int64_t left, int64_t top, int64_t right, int64_t bottom);
+kit::Rect BK_RectUnion(const kit::Rect* a, const kit::Rect* b);
+kit::Rect BK_RectIntersect(const kit::Rect* a, const kit::Rect* b);
+
+namespace kit {
+inline bool RectIsEmpty(const Rect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
+}  // namespace kit
 
 // With the rectangle. kErrorOtherWidth when the sizes differ.
 Result BK_PlaneCopy(const BK_Plane* source, BK_Plane* destination);
@@ -26,7 +29,7 @@ void BK_MaskReplaceValue(BK_Plane* mask, uint8_t from, uint8_t to);  // inside t
 // Sets the rectangle around all pixels that are not 0. At the far edges it ends one column or row early.
 void BK_MaskBoundingRect(BK_Plane* mask);
 // Around the pixels that differ from `value`; empty when none does.
-BK_Rect BK_BoundingRectNotValue(const BK_Plane* mask, uint8_t value);
+kit::Rect BK_BoundingRectNotValue(const BK_Plane* mask, uint8_t value);
 
 // Largest or smallest value in a square of 2 * (size / 2) + 1 pixels a side. Pixels too near to the edge stay, or, with
 // `to_border`, take what of their square lies inside the plane.
@@ -42,4 +45,4 @@ Result BK_DilateCross(TMemHandle memory, const BK_Plane* source, BK_Plane* desti
 int64_t BK_FloodFill(BK_Plane* plane, int64_t x, int64_t y, uint8_t match, uint8_t value, uint64_t* stack,
                      int64_t capacity);
 // Even-odd rule. Sets the rectangle around the polygon.
-Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const BK_Point* points, int32_t count, uint8_t value);
+Result BK_FillPolygonMask(TMemHandle memory, BK_Plane* plane, const kit::Point* points, int32_t count, uint8_t value);

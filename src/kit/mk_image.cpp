@@ -157,7 +157,7 @@ MkPlane MK_MaskAsPlane(const MkMask* mask) {
 
 void MK_CopyMaskOverlap(const MkMask* source, MkMask* destination) {
   const MkRect shared = BK_RectIntersect(&source->rect, &destination->rect);
-  if (BK_RectIsEmpty(shared)) return;
+  if (kit::RectIsEmpty(shared)) return;
   const auto at = [&shared](const MkMask& mask) {
     return mask.data + (shared.top - mask.rect.top) * mask.pitch + (shared.left - mask.rect.left);
   };
@@ -165,8 +165,8 @@ void MK_CopyMaskOverlap(const MkMask* source, MkMask* destination) {
               shared.bottom - shared.top);
 }
 
-Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
-                        int64_t y, int64_t width, int64_t height) {
+Result kit::CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
+                          int64_t y, int64_t width, int64_t height) {
   const Format format(source->format);
   if (source->format != destination->format || !IsSupported(format)) return kErrorUnsupportedFormat;
   for (int p = 0; p < Planes(format); ++p)
@@ -188,10 +188,10 @@ Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_
 Result MK_CopyImage(const MkImage* source, MkImage* destination) {
   if (source == destination) return kOk;
   if (destination->width < source->width || destination->height < source->height) return kErrorOtherWidth;
-  return MK_CopyImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
+  return kit::CopyImageRect(source, 0, 0, destination, 0, 0, source->width, source->height);
 }
 
-Result MK_OffsetImage(MkImage* image, int64_t x, int64_t y) {
+Result kit::OffsetImage(MkImage* image, int64_t x, int64_t y) {
   const Format format(image->format);
   for (int p = 0; p < Planes(format); ++p)
     if (image->plane[p] != nullptr) image->plane[p] = At(*image, format, p, x, y);

@@ -15,7 +15,7 @@
 
 using MkImage = ImageDesc;
 using MkPlane = BK_Plane;
-using MkRect = BK_Rect;
+using MkRect = kit::Rect;
 
 // A face region: 0 outside, 255 inside. Its first byte is the picture's pixel (rect.left, rect.top).
 struct MkMask {
@@ -35,16 +35,20 @@ using OwnedMask = kit::Owned<MkMask, MK_AllocMask, MK_FreeMask>;     // (memory,
 MkPlane MK_MaskAsPlane(const MkMask* mask);                          // a view
 void MK_CopyMaskOverlap(const MkMask* source, MkMask* destination);  // where both rectangles meet
 
-namespace kit {
-pixels::View PixelsOf(const MkImage& image);  // without a layout for formats without single pixels
-}
-
 // Between pictures of one format; kErrorOtherWidth, with nothing written, into a smaller one.
 Result MK_CopyImage(const MkImage* source, MkImage* destination);
-Result MK_CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
-                        int64_t y, int64_t width, int64_t height);
+
+namespace kit {
+
+pixels::View PixelsOf(const MkImage& image);  // without a layout for formats without single pixels
+
+Result CopyImageRect(const MkImage* source, int64_t source_x, int64_t source_y, MkImage* destination, int64_t x,
+                     int64_t y, int64_t width, int64_t height);
 // Makes the record a view whose pixel (0, 0) is the old pixel (x, y); width and height stay.
-Result MK_OffsetImage(MkImage* image, int64_t x, int64_t y);
+Result OffsetImage(MkImage* image, int64_t x, int64_t y);
+
+}  // namespace kit
+
 Result MK_FillImage(MkImage* image, uint32_t value);  // every byte
 
 // A pixel as first component << 16 | second << 8 | third. Formats without single pixels read 0 and are not written;
@@ -54,7 +58,7 @@ void MK_SetPixel(MkImage* image, int64_t x, int64_t y, uint32_t value);
 uint8_t MK_GetLuma(const MkImage* image, int64_t x, int64_t y);  // or the grey value; 0 for other formats
 
 // Both ends must lie on the plane. The line's exact position, rounded down.
-void MK_DrawPlaneLine(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value);
+void MK_DrawPlaneLine(const MkPlane* plane, kit::Point a, kit::Point b, uint8_t value);
 // Writes `value` along a hull around all pixels above `above`. A region of a single row or column gets none.
 void MK_DrawRegionHull(MkPlane* plane, uint8_t above, uint8_t value);
 

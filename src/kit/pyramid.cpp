@@ -45,7 +45,7 @@ Reduction ReductionOf(const Axis& fine, const Axis& coarse) {
 
 // Weights 1, 2, 1 in both directions; at the buffer's end the neighbour inside counts for the one outside.
 Result BK_PyrReduce8(TMemHandle memory, const BK_PyrLevel& fine, const BK_PyrLevel& coarse) {
-  if (coarse.code != BK_U8) return kOk;
+  if (coarse.code != kit::kU8) return kOk;
   const Reduction x = ReductionOf(Columns(fine), Columns(coarse)), y = ReductionOf(Rows(fine), Rows(coarse));
   const int64_t width = fine.width, height = fine.height, count = x.coarse.Size();
   if (count < 1 || y.coarse.Size() < 1) return kOk;
@@ -129,8 +129,8 @@ uint8_t ClampSigned(int32_t v) {
 // detail = base - enlarged coarser level. Both may be the same pixels.
 Result BK_PyrExpandSub8(TMemHandle memory, const BK_PyrLevel& base, const BK_PyrLevel& coarser,
                         const BK_PyrLevel& detail) {
-  if (base.code != BK_U8) return kOk;
-  if (detail.code != BK_S8) return kErrorOtherElements;
+  if (base.code != kit::kU8) return kOk;
+  if (detail.code != kit::kS8) return kErrorOtherElements;
   const bool shared = Inner(base) == Inner(detail);
   if (!shared) {
     // What no difference is made for stays with the base.
@@ -149,8 +149,8 @@ Result BK_PyrExpandSub8(TMemHandle memory, const BK_PyrLevel& base, const BK_Pyr
 // base = detail + enlarged coarser level.
 Result BK_PyrExpandAdd8(TMemHandle memory, const BK_PyrLevel& detail, const BK_PyrLevel& coarser,
                         const BK_PyrLevel& base) {
-  if (base.code != BK_U8) return kOk;
-  if (detail.code != BK_S8) return kErrorOtherElements;
+  if (base.code != kit::kU8) return kOk;
+  if (detail.code != kit::kS8) return kErrorOtherElements;
   return BK_PyrExpand8(memory, base, coarser, Inner(base) == Inner(detail),
                        [&](int64_t x, int64_t y, const uint8_t* enlarged, int64_t count) {
                          const auto* from = reinterpret_cast<const int8_t*>(At(detail, x, y));

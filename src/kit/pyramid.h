@@ -26,7 +26,7 @@ struct Border {
 // A buffer with a border around its inner area; the border mirrors the picture's edge.
 struct BK_PyrLevel : BK_Buffer {
   kit::Border border;
-  BK_Point origin;       // level coordinate of the first inner sample
+  kit::Point origin;     // level coordinate of the first inner sample
   kit::Size image_size;  // of the whole picture at this level
 };
 

@@ -46,10 +46,10 @@ void AlongColumns(const Map& map, int64_t left, int64_t right, bool down, const 
 }  // namespace
 
 Result BK_RecursiveEdgeFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Buffer* plane, float lambda, float sigma) {
-  if (plane == nullptr || plane->code != BK_U8) return kErrorInvalidArgument;
+  if (plane == nullptr || plane->code != kit::kU8) return kErrorInvalidArgument;
   if (plane->width < 1 || plane->height < 1) return kOk;
-  OwnedBuffer first(memory, BK_F32, plane->width, plane->height), second(memory, BK_F32, plane->width, plane->height),
-      input(memory, BK_F32, plane->width, plane->height);
+  OwnedBuffer first(memory, kit::kF32, plane->width, plane->height),
+      second(memory, kit::kF32, plane->width, plane->height), input(memory, kit::kF32, plane->width, plane->height);
   if (!first || !second || !input) return kErrorNoMemory;
   float weights[256];
   const float fall = -0.5f / (sigma * sigma);
@@ -63,19 +63,19 @@ Result BK_RecursiveEdgeFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Buffer*
 
   const Map a = MapOf(input), b = MapOf(first), c = MapOf(second);
   const auto rows = [&](const Map& map, bool forwards) {
-    BK_RunStripes(pool, map.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+    kit::RunStripes(pool, map.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
       for (int64_t y = top; y < bottom; ++y) AlongRow(map.Row(y), map.width, forwards, weights);
     });
   };
   const auto columns = [&](const Map& map, bool down) {
-    BK_RunStripes(pool, map.width, 1,
-                  [&](int64_t, int64_t left, int64_t right) { AlongColumns(map, left, right, down, weights); });
+    kit::RunStripes(pool, map.width, 1,
+                    [&](int64_t, int64_t left, int64_t right) { AlongColumns(map, left, right, down, weights); });
   };
   rows(b, true);
   columns(b, true);
   columns(c, false);
   rows(c, false);
-  BK_RunStripes(pool, a.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(pool, a.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       float* row = a.Row(y);
       const float *one = b.Row(y), *other = c.Row(y);

@@ -59,7 +59,7 @@ class Hull {
   }
 
   // From the end of an outermost row to the outermost column: what lies as far out as the last corner is the next one.
-  void CloseCorner(BK_Point corner, int32_t end, bool left) const {
+  void CloseCorner(kit::Point corner, int32_t end, bool left) const {
     const int32_t step = corner.y < end ? 1 : -1;
     for (int32_t y = corner.y; y != end;) {
       y += step;
@@ -78,7 +78,7 @@ class Hull {
 
 }  // namespace
 
-void MK_DrawPlaneLine(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value) {
+void MK_DrawPlaneLine(const MkPlane* plane, kit::Point a, kit::Point b, uint8_t value) {
   const int64_t dx = int64_t{b.x} - a.x, dy = int64_t{b.y} - a.y, steps = std::max(std::abs(dx), std::abs(dy));
   const auto at = [plane](int64_t x, int64_t y) -> uint8_t& { return plane->data[y * plane->pitch + x]; };
   at(a.x, a.y) = value;

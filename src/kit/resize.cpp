@@ -120,7 +120,7 @@ Result BK_PlaneUpsampleInt(TMemHandle memory, BK_ThreadPool* pool, const BK_Plan
     BK_UpsampleKernel(from, to, static_cast<int32_t>(factor), top, bottom, work.get() + i * 2 * to.width);
     return kOk;
   };
-  return split ? BK_RunStripes(pool, to.height, 2 * factor, band) : band(0, 0, to.height);
+  return split ? kit::RunStripes(pool, to.height, 2 * factor, band) : band(0, 0, to.height);
 }
 
 namespace {
@@ -175,7 +175,7 @@ Result BK_ResizeBuffer(TMemHandle memory, const BK_Buffer* source, BK_Buffer* de
   if (source == nullptr || destination == nullptr || source->code != destination->code) return kErrorInvalidArgument;
   if (source->width < 1 || source->height < 1) return kErrorInvalidArgument;
   const int32_t width = destination->width;
-  if (source->code == BK_U8) {
+  if (source->code == kit::kU8) {
     if (mode == 2) return kErrorUnsupportedFormat;
     if (mode != 0 && mode != 1) return kOk;
     const int64_t work_bytes = int64_t{16} * width;
@@ -185,7 +185,7 @@ Result BK_ResizeBuffer(TMemHandle memory, const BK_Buffer* source, BK_Buffer* de
     return resize(work.get(), static_cast<int32_t>(work_bytes), source->data, source->width, source->height,
                   source->stride, destination->data, width, destination->height, destination->stride);
   }
-  if (source->code != BK_S16) return kOk;
+  if (source->code != kit::kS16) return kOk;
   if (mode != 2) return kErrorUnsupportedFormat;
   const int32_t factor = width / source->width;
   if (factor != 2 && factor != 4) return kOk;

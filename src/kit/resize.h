@@ -29,9 +29,9 @@ void BK_ResizePlaneDouble(const uint8_t* source, int64_t source_pitch, int64_t s
                           uint8_t* destination, int64_t destination_pitch, int64_t destination_width,
                           int64_t destination_height, uint32_t mode);
 
-// A picture by whole factors, into a destination of the reduced size. It is BK_FMT_YUV for every colour source, except
-// that BK_FMT_YUYV may stay BK_FMT_YUYV. A BK_FMT_YUV source goes into any format. With factors 1 and 1: a frame into
-// BK_FMT_YUV and back.
+// A picture by whole factors, into a destination of the reduced size. It is kKitYuv for every colour source, except
+// that kKitYuyv may stay kKitYuyv. A kKitYuv source goes into any format. With factors 1 and 1: a frame into
+// kKitYuv and back.
 void BK_DownscaleImage(const BK_Image* source, BK_Image* destination, int64_t factor_x, int64_t factor_y);
 // The luma of a grey or YUV picture, the nearest pixel each.
 Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64_t pitch, int64_t width,

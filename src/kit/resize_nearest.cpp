@@ -31,7 +31,7 @@ Result BK_PlaneResizeNearest(const BK_Plane* source, BK_Plane* destination) {
   const auto scaled = [](int64_t position, int64_t to, int64_t from) {
     return static_cast<int32_t>(position * to / from);
   };
-  const BK_Rect& rect = source->rect;
+  const kit::Rect& rect = source->rect;
   destination->rect = {scaled(rect.left, width, source->width), scaled(rect.top, height, source->height),
                        scaled(rect.right, width, source->width), scaled(rect.bottom, height, source->height)};
   return kOk;
@@ -41,8 +41,7 @@ Result BK_ResampleLumaNearest(const BK_Image* image, uint8_t* destination, int64
                               int64_t height) {
   if (image == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const pixels::View pixels = kit::PixelsOf(*image);
-  if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->kit == BK_FMT_YUV)
-    return kErrorUnsupportedFormat;
+  if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->kit == kKitYuv) return kErrorUnsupportedFormat;
   if (width < 1 || height < 1) return kOk;
   PickNearest(pixels.plane[0], pixels.pitch[0], pixels.layout->component[0], (pixels.width << 16) / width,
               (pixels.height << 16) / height, destination, pitch, width, height);

@@ -90,8 +90,8 @@ Result BK_GrowMaskValue(TMemHandle memory, uint8_t* mask, int64_t pitch, int64_t
 
 // ---- Shapes ----
 
-void BK_DrawLine(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, uint8_t value, BK_Point p0,
-                 BK_Point p1) {
+void BK_DrawLine(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, uint8_t value, kit::Point p0,
+                 kit::Point p1) {
   const auto set = [&](int64_t x, int64_t y) {
     if (x >= 0 && x < width && y >= 0 && y < height) plane[y * pitch + x] = value;
   };
@@ -113,16 +113,16 @@ void BK_DrawLine(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, u
   }
 }
 
-void BK_FillPolygon(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, const BK_Point* points, int64_t count,
-                    uint8_t value, uint8_t key) {
+void BK_FillPolygon(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, const kit::Point* points,
+                    int64_t count, uint8_t value, uint8_t key) {
   if (count < 1) return;
   if (count == 1) {  // a line would be brought onto the plane
-    const BK_Point p = points[0];
+    const kit::Point p = points[0];
     if (p.x >= 0 && p.x < width && p.y >= 0 && p.y < height) plane[p.y * pitch + p.x] = value;
     return;
   }
   if (count == 2) return BK_DrawLine(plane, pitch, width, height, value, points[0], points[1]);
-  BK_Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+  kit::Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
   for (int64_t i = 0; i < count; ++i) {
     BK_DrawLine(plane, pitch, width, height, key, points[i], points[i > 0 ? i - 1 : count - 1]);
     box = {std::min(box.left, points[i].x), std::min(box.top, points[i].y), std::max(box.right, points[i].x),
@@ -141,7 +141,7 @@ void BK_FillPolygon(uint8_t* plane, int64_t pitch, int64_t width, int64_t height
   for (int64_t y = 0; y < height; ++y) std::replace(plane + y * pitch, plane + y * pitch + width, key, value);
 }
 
-void BK_FillDisc(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, BK_Point centre, int64_t radius,
+void BK_FillDisc(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, kit::Point centre, int64_t radius,
                  uint8_t value) {
   if (radius <= 0) return;
   radius = std::min<int64_t>(radius, INT32_MAX);
@@ -156,40 +156,40 @@ void BK_FillDisc(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, B
 
 namespace {
 
-float Distance(BK_Point a, BK_Point b) {
+float Distance(kit::Point a, kit::Point b) {
   const int64_t dx = int64_t{a.x} - b.x, dy = int64_t{a.y} - b.y;
   return BK_FastSqrt(static_cast<float>(dx * dx + dy * dy));
 }
 
 }  // namespace
 
-void BK_FillEllipse(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, const BK_Point points[4],
+void BK_FillEllipse(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, const kit::Point points[4],
                     uint8_t value) {
   const auto a = static_cast<int64_t>(0.5f * Distance(points[0], points[2]));
   const auto b = static_cast<int64_t>(0.5f * Distance(points[1], points[3]));
   if (a == 0) return;
   const int major = a >= b ? 0 : 1;
-  const BK_Point start = points[major], end = points[major + 2];
+  const kit::Point start = points[major], end = points[major + 2];
   const auto middle = [](int32_t p, int32_t q) { return static_cast<int32_t>((int64_t{p} + q) / 2); };
-  const BK_Point centre = {middle(start.x, end.x), middle(start.y, end.y)};
+  const kit::Point centre = {middle(start.x, end.x), middle(start.y, end.y)};
   if (a == b) return BK_FillDisc(plane, pitch, width, height, centre, a, value);
   const int64_t half = std::max(a, b);
   const auto offset = static_cast<int64_t>(BK_FastSqrt(static_cast<float>(std::abs(a * a - b * b))));
-  const auto focus = [&](BK_Point towards) {
-    return BK_Point{static_cast<int32_t>(centre.x + (towards.x - centre.x) * offset / half),
-                    static_cast<int32_t>(centre.y + (towards.y - centre.y) * offset / half)};
+  const auto focus = [&](kit::Point towards) {
+    return kit::Point{static_cast<int32_t>(centre.x + (towards.x - centre.x) * offset / half),
+                      static_cast<int32_t>(centre.y + (towards.y - centre.y) * offset / half)};
   };
-  const BK_Point f1 = focus(start), f2 = focus(end);
+  const kit::Point f1 = focus(start), f2 = focus(end);
   const int64_t right = std::min(centre.x + half, width), bottom = std::min(centre.y + half, height);
   for (int64_t y = std::max<int64_t>(centre.y - half, 0); y < bottom; ++y)
     for (int64_t x = std::max<int64_t>(centre.x - half, 0); x < right; ++x) {
-      const BK_Point here = {static_cast<int32_t>(x), static_cast<int32_t>(y)};
+      const kit::Point here = {static_cast<int32_t>(x), static_cast<int32_t>(y)};
       if (Distance(here, f1) + Distance(here, f2) <= static_cast<float>(2 * half)) plane[y * pitch + x] = value;
     }
 }
 
-void BK_FillCircleThrough3(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, BK_Point p0, BK_Point p1,
-                           BK_Point p2, uint8_t value) {
+void BK_FillCircleThrough3(uint8_t* plane, int64_t pitch, int64_t width, int64_t height, kit::Point p0, kit::Point p1,
+                           kit::Point p2, uint8_t value) {
   // From p0: the centre is as far from p1 and p2 as from p0.
   const double x1 = double{1} * p1.x - p0.x, y1 = double{1} * p1.y - p0.y;
   const double x2 = double{1} * p2.x - p0.x, y2 = double{1} * p2.y - p0.y;

@@ -44,14 +44,12 @@ Result RunEach(BK_ThreadPool* pool, int64_t count, Job&& job) {
       const_cast<void*>(static_cast<const void*>(&job)));
 }
 
-}  // namespace kit
-
 // Cuts rows 0 to `rows` into one stripe for each worker and runs `job(index, top, bottom)`, which returns a Result, for
 // each on the pool. Every stripe but the last has rows / workers rows, rounded down to a multiple of `multiple`; an
 // empty stripe is not run. Returns the first code other than 0, in the stripes' order; nothing for a job that returns
 // nothing.
 template <typename Job>
-auto BK_RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, Job&& job) {
+auto RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, Job&& job) {
   using Plain = std::remove_reference_t<Job>;
   using Answer = std::invoke_result_t<Plain&, int64_t, int64_t, int64_t>;
   const auto stripe = [](void* self, int64_t index, int64_t top, int64_t bottom, TMemHandle) -> Result {
@@ -61,17 +59,19 @@ auto BK_RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, Job&& jo
       return (*static_cast<Plain*>(self))(index, top, bottom);
   };
   const Result result =
-      kit::RunStripes(pool, {stripe, const_cast<void*>(static_cast<const void*>(&job)), rows, multiple, nullptr, 0});
+      RunStripes(pool, {stripe, const_cast<void*>(static_cast<const void*>(&job)), rows, multiple, nullptr, 0});
   if constexpr (!std::is_void_v<Answer>) return result;
 }
 
 // The same for jobs that allocate: `job(index, top, bottom, memory)`, with a manager of its own over `bytes` bytes from
 // `memory` for each stripe. kErrorNoMemory, with no job run, when they can't be had.
 template <typename Job>
-Result BK_RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, TMemHandle memory, int64_t bytes, Job&& job) {
+Result RunStripes(BK_ThreadPool* pool, int64_t rows, int64_t multiple, TMemHandle memory, int64_t bytes, Job&& job) {
   using Plain = std::remove_reference_t<Job>;
-  return kit::RunStripes(pool, {[](void* self, int64_t index, int64_t top, int64_t bottom, TMemHandle own) -> Result {
-                                  return (*static_cast<Plain*>(self))(index, top, bottom, own);
-                                },
-                                const_cast<void*>(static_cast<const void*>(&job)), rows, multiple, memory, bytes});
+  return RunStripes(pool, {[](void* self, int64_t index, int64_t top, int64_t bottom, TMemHandle own) -> Result {
+                             return (*static_cast<Plain*>(self))(index, top, bottom, own);
+                           },
+                           const_cast<void*>(static_cast<const void*>(&job)), rows, multiple, memory, bytes});
 }
+
+}  // namespace kit

@@ -41,7 +41,7 @@ void BK_ToneShiftLut(uint8_t target, uint8_t pivot, uint8_t lut[256], int64_t w)
   }
 }
 
-Result BK_CurveLut(TMemHandle, BK_Point p1, BK_Point p2, BK_Point p3, int32_t lut[256]) {
+Result BK_CurveLut(TMemHandle, kit::Point p1, kit::Point p2, kit::Point p3, int32_t lut[256]) {
   if (lut == nullptr) return kErrorInvalidArgument;
   for (int i = 0; i < 256; ++i) lut[i] = i;
   bool marked[256] = {};

@@ -44,7 +44,7 @@ void TurnPlane(const pixels::View& source, int plane, int quarters, const pixels
 }
 
 // Where pixel (x, y) of the turned picture comes from.
-BK_Point SourceOf(const pixels::View& source, int quarters, int64_t x, int64_t y) {
+Point SourceOf(const pixels::View& source, int quarters, int64_t x, int64_t y) {
   const int64_t right = source.width - 1, bottom = source.height - 1;
   const int64_t place[4][2] = {{x, y}, {y, bottom - x}, {right - x, bottom - y}, {right - y, x}};
   return {static_cast<int32_t>(place[quarters][0]), static_cast<int32_t>(place[quarters][1])};
@@ -54,7 +54,7 @@ BK_Point SourceOf(const pixels::View& source, int quarters, int64_t x, int64_t y
 void TurnPairs(const pixels::View& source, int quarters, const pixels::View& to) {
   const auto sample = [&](int index, int64_t x, int64_t y) -> int {
     const pixels::Component& component = source.layout->component[index];
-    BK_Point from = SourceOf(source, quarters, x, y);
+    Point from = SourceOf(source, quarters, x, y);
     if (index > 0) from.x = std::min(from.x, static_cast<int32_t>(source.width / 2 * 2 - 1));
     if (from.x < 0) return 128;  // a single column has no chroma
     return source.plane[component.plane][from.y * source.pitch[component.plane] + pixels::ByteOf(component, from.x)];

@@ -333,7 +333,7 @@ void MK_BlendColor(MkImage* image, const MkMask* mask, uint32_t colour, int64_t 
   region.rect = {(region.rect.left + 1) & ~1, (region.rect.top + 1) & ~1, region.rect.right & ~1,
                  region.rect.bottom & ~1};
   const char happens = WhatHappens(image->format, mode);
-  if (happens == kLeaves || BK_RectIsEmpty(region.rect)) return;
+  if (happens == kLeaves || kit::RectIsEmpty(region.rect)) return;
   const Paint paint = {{static_cast<int32_t>(colour & 255), static_cast<int32_t>(colour >> 8 & 255),
                         static_cast<int32_t>(colour >> 16 & 255)},
                        static_cast<int32_t>(std::clamp<int64_t>(level, 0, 256))};

@@ -61,7 +61,7 @@ Result RefineByChroma(TMemHandle memory, const pixels::View& frame, const MkMask
   constexpr int kLips = 15;
   const MkRect all = Inside(lips->rect, frame), near_lips = BK_RectIntersect(&region.rect, &all);
   const MkRect near = BK_RectIntersect(&near_lips, &mouth.rect);
-  if (BK_RectIsEmpty(near)) return kOk;
+  if (kit::RectIsEmpty(near)) return kOk;
   MemBlock<uint8_t> chroma(memory, lips->pitch);
   if (!chroma) return kErrorNoMemory;
   Histogram histogram = {};
@@ -101,7 +101,7 @@ Result RefineInnerEdge(MakeupContext* context, const pixels::View& frame, MkMask
 // The whole mouth, stronger where it is redder.
 Result WeighByRedness(TMemHandle memory, const pixels::View& frame, MkMask* mouth) {
   const MkRect rect = mouth->rect, inside = Inside(rect, frame);
-  if (BK_RectIsEmpty(inside)) return kOk;
+  if (kit::RectIsEmpty(inside)) return kOk;
   const int64_t width = rect.right - rect.left, height = rect.bottom - rect.top, count = inside.right - inside.left;
   auto redness = MemBlock<uint8_t>::Zeroed(memory, width * height);
   MemBlock<uint8_t> work(memory, 6 * width);

@@ -65,7 +65,7 @@ MkRect BoxAround(const MkCurve& first, const MkCurve* second, int32_t margin) {
 }
 
 // To the nearest pixels, in steps of 1/32768: how mouths are drawn. Eyes take the exact line of MK_DrawPlaneLine.
-void DrawRoundedLine(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value) {
+void DrawRoundedLine(const MkPlane* plane, kit::Point a, kit::Point b, uint8_t value) {
   const auto at = [plane](int64_t x, int64_t y) -> uint8_t& { return plane->data[y * plane->pitch + x]; };
   const bool across = std::abs(b.x - a.x) > std::abs(b.y - a.y);
   if (across ? b.x < a.x : b.y < a.y) std::swap(a, b);
@@ -77,13 +77,13 @@ void DrawRoundedLine(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value
   }
 }
 
-using DrawLine = void (*)(const MkPlane* plane, BK_Point a, BK_Point b, uint8_t value);
+using DrawLine = void (*)(const MkPlane* plane, kit::Point a, kit::Point b, uint8_t value);
 
 // Draws the closed outline on zeros and sets everything that it keeps from the border to 255, and the rest to
 // `outside`.
 Result Fill(TMemHandle memory, const MkCurve& outline, DrawLine draw, float rounding, uint8_t outside, MkMask* mask) {
   MkPlane plane = MK_MaskAsPlane(mask);
-  const auto place = [&](MkPoint p) -> BK_Point {
+  const auto place = [&](MkPoint p) -> kit::Point {
     // The mask holds every point but those whose box was cut at the end of what an integer holds.
     const auto to_pixel = [rounding](float at, int32_t start, int64_t side) {
       const double pixel = std::floor(static_cast<double>(at) - start + static_cast<double>(rounding));
@@ -91,9 +91,9 @@ Result Fill(TMemHandle memory, const MkCurve& outline, DrawLine draw, float roun
     };
     return {to_pixel(p.x, mask->rect.left, plane.width), to_pixel(p.y, mask->rect.top, plane.height)};
   };
-  BK_Point last = place(outline[outline.size() - 1]);
+  kit::Point last = place(outline[outline.size() - 1]);
   for (const MkPoint p : outline) {
-    const BK_Point next = place(p);
+    const kit::Point next = place(p);
     draw(&plane, last, next, 255);
     last = next;
   }
@@ -163,14 +163,14 @@ Result MK_BuildMouthOutlines(MakeupContext* context) {
 }
 
 bool MK_IsMouthClosed(const MakeupContext* context) {
-  const auto whole = [](MkPoint p) -> BK_Point {
+  const auto whole = [](MkPoint p) -> kit::Point {
     return {SaturatingTruncate<int32_t>(p.x), SaturatingTruncate<int32_t>(p.y)};
   };
   const auto length = [](int64_t x, int64_t y) { return static_cast<int64_t>(std::hypot(x, y)); };
-  const BK_Point o3 = whole(context->mouthOuter[3]), o8 = whole(context->mouthOuter[8]),
-                 o9 = whole(context->mouthOuter[9]);
+  const kit::Point o3 = whole(context->mouthOuter[3]), o8 = whole(context->mouthOuter[8]),
+                   o9 = whole(context->mouthOuter[9]);
   const int64_t height = length(o3.x - (int64_t{o8.x} + o9.x) / 2, o3.y - (int64_t{o8.y} + o9.y) / 2);
-  BK_Point in[4];
+  kit::Point in[4];
   std::transform(context->mouthInner, context->mouthInner + 4, in, whole);
   // From corner to corner, and from the upper lip to the lower one.
   const int64_t ex = int64_t{in[2].x} - in[0].x, ey = int64_t{in[2].y} - in[0].y;

@@ -74,6 +74,7 @@ Result MK_LoadMaterialPack(MakeupContext* context, const uint8_t* pack, int64_t 
     MkTemplate* slot = SlotOf(context, record.type);
     if (slot == nullptr) continue;
     *slot = record.material;
+    context->templateMaps = {};  // made for the templates before
     if (slot == &context->blush.shape) StoreColours(record, context->blush.colours, &context->blush.layerCount);
     if (slot == &context->eyeShadow.shape)
       StoreColours(record, context->eyeShadow.colours, &context->eyeShadow.layerCount);

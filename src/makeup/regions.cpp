@@ -85,8 +85,8 @@ constexpr int64_t kUnknownBrightness = 140, kMostSamples = 48000;
 // The face's contour on a plane of every step-th pixel.
 Result DrawFace(TMemHandle memory, const MkPoint contour[9], const MkImage& image, int64_t step, BK_Plane* face) {
   BK_PlaneFill(face, 0);
-  BK_Point points[9];
-  std::transform(contour, contour + 9, points, [&](MkPoint p) -> BK_Point {
+  kit::Point points[9];
+  std::transform(contour, contour + 9, points, [&](MkPoint p) -> kit::Point {
     const auto place = [step](float at, int32_t side) {
       return SaturatingTruncate<int32_t>(std::clamp(at, 0.0f, static_cast<float>(side)) / static_cast<float>(step));
     };

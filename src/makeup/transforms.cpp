@@ -53,7 +53,7 @@ int64_t MeanAround(const pixels::View& image, const MkMask& iris, const MkFixedT
     for (int64_t x = -(mask.width / 2); x < mask.width + mask.width / 2; ++x) {
       const int64_t covered = x >= 0 && x < mask.width ? mask.data[y * mask.pitch + x] : 0;
       if (covered >= kInside) continue;
-      const BK_Point at = MK_InverseTransformPoint(iris.rect.left + x, iris.rect.top + y, t);
+      const kit::Point at = MK_InverseTransformPoint(iris.rect.left + x, iris.rect.top + y, t);
       if (at.x < 0 || at.y < 0 || at.x >= image.width || at.y >= image.height) continue;
       weights += kInside - covered;
       sum += (kInside - covered) * luma.at(at.x, at.y);
@@ -63,12 +63,12 @@ int64_t MeanAround(const pixels::View& image, const MkMask& iris, const MkFixedT
 
 }  // namespace
 
-BK_Point MK_TransformPoint(int64_t x, int64_t y, const MkFixedTransform& t) {
+kit::Point MK_TransformPoint(int64_t x, int64_t y, const MkFixedTransform& t) {
   const int64_t turned_x = Narrow(Round(t.cos * x + t.sin * y)), turned_y = Narrow(Round(t.cos * y - t.sin * x));
   return {Narrow(Round(turned_x * t.scale)), Narrow(Round(turned_y * t.scale))};
 }
 
-BK_Point MK_InverseTransformPoint(int64_t x, int64_t y, const MkFixedTransform& t) {
+kit::Point MK_InverseTransformPoint(int64_t x, int64_t y, const MkFixedTransform& t) {
   const int64_t scaled_x = Round(t.inverse * x), scaled_y = Round(t.inverse * y);
   return {Narrow(Round(t.cos * scaled_x - t.sin * scaled_y)), Narrow(Round(t.cos * scaled_y + t.sin * scaled_x))};
 }
@@ -77,7 +77,7 @@ MkRect MK_TransformRectBounds(const MkRect& rect, const MkFixedTransform& t) {
   MkRect bounds = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
   for (const int64_t x : {int64_t{rect.left}, int64_t{rect.right} - 1})
     for (const int64_t y : {int64_t{rect.top}, int64_t{rect.bottom} - 1}) {
-      const BK_Point at = MK_InverseTransformPoint(x, y, t);
+      const kit::Point at = MK_InverseTransformPoint(x, y, t);
       const MkRect pixel = {at.x, at.y, at.x + 1, at.y + 1};
       bounds = BK_RectUnion(&bounds, &pixel);
     }

@@ -9,9 +9,9 @@ struct MkFixedTransform {  // 16.16
   int64_t sin = 0, cos = 0x10000, scale = 0x10000, inverse = 0x10000;
 };
 
-BK_Point MK_TransformPoint(int64_t x, int64_t y, const MkFixedTransform& t);         // turns, then scales
-BK_Point MK_InverseTransformPoint(int64_t x, int64_t y, const MkFixedTransform& t);  // and back
-MkRect MK_TransformRectBounds(const MkRect& rect, const MkFixedTransform& t);        // the way back, around all corners
+kit::Point MK_TransformPoint(int64_t x, int64_t y, const MkFixedTransform& t);         // turns, then scales
+kit::Point MK_InverseTransformPoint(int64_t x, int64_t y, const MkFixedTransform& t);  // and back
+MkRect MK_TransformRectBounds(const MkRect& rect, const MkFixedTransform& t);  // the way back, around all corners
 
 // The whole turned plane; 0 where the source has nothing. `source` may be the plane that `out` owns.
 Result MK_RotatePlane(TMemHandle memory, const MkPlane* source, const MkFixedTransform& t, OwnedPlane* out);

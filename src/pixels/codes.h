@@ -20,23 +20,23 @@ inline constexpr uint32_t kFormatGrey16 = 0xC02;      // 16-bit samples
 // In a BK_Image. 4:2:2 and 4:2:0 pictures have an even width, 4:2:0 pictures an even height; where a side is odd all
 // the same, the last column or row uses the last chroma sample there is.
 enum BK_PixelFormat : uint32_t {
-  BK_FMT_GREY = 0x10000011,
-  BK_FMT_YUV = 0x13,                // bytes Y, U, V
-  BK_FMT_RGB = 0x400013,            // bytes R, G, B
-  BK_FMT_BGR = 0x500013,            // bytes B, G, R: what colours are worked on in
-  BK_FMT_RGB565 = 0x1400013,        // 16 bits, red in the upper five
-  BK_FMT_YUYV = 0x20000013,         // 4:2:2, bytes Y0, U, Y1, V
-  BK_FMT_UYVY = 0x21000013,         // 4:2:2, bytes U, Y0, V, Y1
-  BK_FMT_Y8U4V4 = 0x22000013,       // 4:2:2, 8 pixels in 16 bytes: 8 Y, 4 U, 4 V
-  BK_FMT_YYUV = 0x23000013,         // 4:2:2, bytes Y0, Y1, U, V
-  BK_FMT_YVYU_TURNED = 0x24000013,  // 4:2:2, bytes Y1, V, Y0, U
-  BK_FMT_I444 = 0x10000013,         // planes Y, U, V, all of full size
-  BK_FMT_BGR_PLANES = 0x10500013,   // planes B, G, R
-  BK_FMT_I422 = 0x30000013,         // planes Y, U, V, chroma half as wide
-  BK_FMT_NV16 = 0x35000013,         // plane Y, then pairs U, V for every row
-  BK_FMT_I420 = 0x50000013,         // planes Y, U, V, chroma half as wide and half as high
-  BK_FMT_NV12 = 0x51000013,         // plane Y, then pairs U, V, 4:2:0
-  BK_FMT_NV21 = 0x52800013,         // plane Y, then pairs V, U, 4:2:0
+  kKitGrey = 0x10000011,
+  kKitYuv = 0x13,               // bytes Y, U, V
+  kKitRgb = 0x400013,           // bytes R, G, B
+  kKitBgr = 0x500013,           // bytes B, G, R: what colours are worked on in
+  kKitRgb565 = 0x1400013,       // 16 bits, red in the upper five
+  kKitYuyv = 0x20000013,        // 4:2:2, bytes Y0, U, Y1, V
+  kKitUyvy = 0x21000013,        // 4:2:2, bytes U, Y0, V, Y1
+  kKitY8U4V4 = 0x22000013,      // 4:2:2, 8 pixels in 16 bytes: 8 Y, 4 U, 4 V
+  kKitYyuv = 0x23000013,        // 4:2:2, bytes Y0, Y1, U, V
+  kKitYvyuTurned = 0x24000013,  // 4:2:2, bytes Y1, V, Y0, U
+  kKitI444 = 0x10000013,        // planes Y, U, V, all of full size
+  kKitBgrPlanes = 0x10500013,   // planes B, G, R
+  kKitI422 = 0x30000013,        // planes Y, U, V, chroma half as wide
+  kKitNv16 = 0x35000013,        // plane Y, then pairs U, V for every row
+  kKitI420 = 0x50000013,        // planes Y, U, V, chroma half as wide and half as high
+  kKitNv12 = 0x51000013,        // plane Y, then pairs U, V, 4:2:0
+  kKitNv21 = 0x52800013,        // plane Y, then pairs V, U, 4:2:0
 };
 
 // In an MkImage, the makeup engine's picture.

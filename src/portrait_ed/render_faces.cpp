@@ -118,20 +118,19 @@ bool ApplyModifiers(const FaceState& face, const PortraitEditor& editor, const P
 
 // The template's light by the level of each region; empty when there is none.
 tv::Mat LightOf(const PredefinedDeformer& deformer, const PortraitEditor& editor, const ParamMap& params) {
-  uint32_t strengths[256] = {};  // by region: 0 for none, then the features
+  int64_t strengths[256] = {};  // by region: 0 for none, then the features
   bool lit = false;
   for (int k = 0; k < kFactorCount; ++k) {
     const float level = StrengthOf(params, editor.lightNames[k]);
     lit |= std::abs(level) > std::numeric_limits<float>::epsilon();
-    strengths[k + 1] = static_cast<uint32_t>(SaturatingRound<int32_t>(static_cast<double>(level) * 256));
+    strengths[k + 1] = SaturatingRound<int32_t>(static_cast<double>(level) * 256);
   }
   if (!lit) return {};
   const tv::Mat &map = deformer.map2(), &mask = deformer.mask();
   tv::Mat light(map.rows, map.cols, tv::kU8x2);
   for (int y = 0; y < map.rows; ++y)
     for (int x = 0; x < 2 * map.cols; ++x)
-      light.row<uint8_t>(y)[x] =
-          static_cast<uint8_t>(strengths[mask.row<uint8_t>(y)[x / 2]] * map.row<uint8_t>(y)[x] >> 8);
+      light.row<uint8_t>(y)[x] = Byte(strengths[mask.row<uint8_t>(y)[x / 2]] * map.row<uint8_t>(y)[x] >> 8);
   return light;
 }
 

@@ -62,7 +62,7 @@ bool SkinMask_LabelRegions(const BK_Plane& mask, uint8_t none, Labels* labels, i
   return true;
 }
 
-BK_Point SkinMask_ToUpright(BK_Point p, int turn, const BK_Plane& mask) {
+kit::Point SkinMask_ToUpright(kit::Point p, int turn, const BK_Plane& mask) {
   const auto right = static_cast<int32_t>(mask.width - 1), bottom = static_cast<int32_t>(mask.height - 1);
   switch (turn) {
     case 1:
@@ -76,9 +76,9 @@ BK_Point SkinMask_ToUpright(BK_Point p, int turn, const BK_Plane& mask) {
   }
 }
 
-BK_Rect SkinMask_ToUpright(const BK_Rect& r, int turn, const BK_Plane& mask) {
-  const BK_Point a = SkinMask_ToUpright(BK_Point{r.left, r.top}, turn, mask),
-                 b = SkinMask_ToUpright(BK_Point{r.right, r.bottom}, turn, mask);
+kit::Rect SkinMask_ToUpright(const kit::Rect& r, int turn, const BK_Plane& mask) {
+  const kit::Point a = SkinMask_ToUpright(kit::Point{r.left, r.top}, turn, mask),
+                   b = SkinMask_ToUpright(kit::Point{r.right, r.bottom}, turn, mask);
   return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
 }
 
@@ -91,7 +91,7 @@ struct Protected {
 
 Protected ProtectedBy(const SkinMaskFace& face) {
   const auto above = [](int64_t brow, int64_t chin) { return std::max<int64_t>(0, 2 * brow - chin); };
-  const BK_Point* p = face.points;
+  const kit::Point* p = face.points;
   if (face.count == 16) {
     return {p[SkinMaskAnchors::kCheek1].x, above(p[SkinMaskAnchors::kBrow1].y, p[SkinMaskAnchors::kChin].y),
             p[SkinMaskAnchors::kCheek2].x, 5};
@@ -132,7 +132,7 @@ void SkinMask_RemoveShortRuns(const Protected& box, BK_Plane* mask) {
 // ---- Regions that stay ----
 
 // The region that fills most of the face's rectangle, among the three largest that touch it.
-int64_t FindMain(const Regions& regions, const BK_Rect& face) {
+int64_t FindMain(const Regions& regions, const kit::Rect& face) {
   int64_t largest[3] = {-1, -1, -1};
   for (int64_t i = 0; i < regions.count(); ++i) {
     const SkinRegion& r = regions[i];
@@ -168,9 +168,9 @@ class Keeper {
         main_(Turned(main)),
         has_points_(face.has_anchors()) {
     if (!has_points_) return;
-    BK_Rect box = {static_cast<int32_t>(mask.width), static_cast<int32_t>(mask.height), 0, 0};
+    kit::Rect box = {static_cast<int32_t>(mask.width), static_cast<int32_t>(mask.height), 0, 0};
     for (int64_t i = 0; i < face.count; ++i) {
-      const BK_Point p = face.points[i];
+      const kit::Point p = face.points[i];
       box = {std::min(box.left, p.x), std::min(box.top, p.y), std::max(box.right, p.x), std::max(box.bottom, p.y)};
     }
     points_ = SkinMask_ToUpright(box, turn_, mask);
@@ -184,8 +184,8 @@ class Keeper {
 
  private:
   SkinRegion Turned(const SkinRegion& r) const {
-    const BK_Rect box = SkinMask_ToUpright(BK_Rect{r.left, r.top, r.right, r.bottom}, turn_, mask_);
-    const BK_Point centre = SkinMask_ToUpright(BK_Point{r.x, r.y}, turn_, mask_);
+    const kit::Rect box = SkinMask_ToUpright(kit::Rect{r.left, r.top, r.right, r.bottom}, turn_, mask_);
+    const kit::Point centre = SkinMask_ToUpright(kit::Point{r.x, r.y}, turn_, mask_);
     return {box.left, box.top, box.right, box.bottom, r.area, centre.x, centre.y};
   }
   bool IsBelow(const SkinRegion& r) const {
@@ -205,10 +205,10 @@ class Keeper {
   const BK_Plane& mask_;
   KeepRegions keep_;
   int turn_;
-  BK_Rect face_;
+  kit::Rect face_;
   SkinRegion main_;
   bool has_points_;
-  BK_Rect points_ = {};
+  kit::Rect points_ = {};
 };
 
 void ClearLoneBorder(BK_Plane* mask) {

@@ -16,14 +16,14 @@ int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
 // With landmarks: half an ellipse from eye corner to eye corner down to the chin. Of a turned head the near side is
 // drawn out, since the ellipse would end short of it; never beyond the cheek, where the hair begins.
 Ellipse SeedOf(const SkinMaskAnchors& anchors) {
-  BK_Point a = anchors[SkinMaskAnchors::kEye1Outer], b = anchors[SkinMaskAnchors::kEye2Outer];
-  const BK_Point cheek1 = anchors[SkinMaskAnchors::kCheek1], cheek2 = anchors[SkinMaskAnchors::kCheek2],
-                 nose = anchors[SkinMaskAnchors::kNose];
-  const auto distance = [nose](BK_Point p) {
+  kit::Point a = anchors[SkinMaskAnchors::kEye1Outer], b = anchors[SkinMaskAnchors::kEye2Outer];
+  const kit::Point cheek1 = anchors[SkinMaskAnchors::kCheek1], cheek2 = anchors[SkinMaskAnchors::kCheek2],
+                   nose = anchors[SkinMaskAnchors::kNose];
+  const auto distance = [nose](kit::Point p) {
     const int64_t dx = int64_t{p.x} - nose.x, dy = int64_t{p.y} - nose.y;
     return BK_FastSqrt(static_cast<float>(dx * dx + dy * dy));
   };
-  const auto draw_out = [](BK_Point* corner, BK_Point other, BK_Point cheek, float factor) {
+  const auto draw_out = [](kit::Point* corner, kit::Point other, kit::Point cheek, float factor) {
     const auto dx = static_cast<float>(corner->x - other.x), dy = static_cast<float>(corner->y - other.y);
     const float to_cheek = static_cast<float>(cheek.x - corner->x) * dx + static_cast<float>(cheek.y - corner->y) * dy;
     const float by = std::min(factor * 0.3f, std::max(to_cheek / std::max(dx * dx + dy * dy, 1.0f), 0.0f));
@@ -41,19 +41,19 @@ Ellipse SeedOf(const SkinMaskAnchors& anchors) {
 }
 
 // From both eyes and both mouth corners.
-Ellipse SeedOf(const BK_Point* q) {
-  const BK_Point mouth = {(q[2].x + q[3].x) / 2, (q[2].y + q[3].y) / 2};
-  const BK_Point eyes = {(q[0].x + q[1].x) / 2, (q[0].y + q[1].y) / 2};
+Ellipse SeedOf(const kit::Point* q) {
+  const kit::Point mouth = {(q[2].x + q[3].x) / 2, (q[2].y + q[3].y) / 2};
+  const kit::Point eyes = {(q[0].x + q[1].x) / 2, (q[0].y + q[1].y) / 2};
   return {{q[0].x + (q[0].x - q[1].x) / 12, q[0].y + (q[0].y - q[1].y) / 12},
           {mouth.x + 2 * (mouth.x - eyes.x) / 5, mouth.y + 2 * (mouth.y - eyes.y) / 5},
           {q[1].x + (q[1].x - q[0].x) / 12, q[1].y + (q[1].y - q[0].y) / 12}};
 }
 
 // Without landmarks: a parabola whose tip is the chin, cut off below the brows. Returns the box drawn in.
-BK_Rect DrawParabola(const SkinMaskFace& face, BK_Plane* mask) {
+kit::Rect DrawParabola(const SkinMaskFace& face, BK_Plane* mask) {
   const int turn = kSeedTurns.Of(face.roll);
   const bool sideways = turn % 2 != 0, turned = turn >= 2;
-  const BK_Rect& r = face.rect;
+  const kit::Rect& r = face.rect;
   // `along` runs from forehead to chin or back, `across` from cheek to cheek.
   const int32_t along0 = sideways ? r.left : r.top, along1 = sideways ? r.right : r.bottom;
   const int32_t across0 = sideways ? r.top : r.left, across1 = sideways ? r.bottom : r.right;
@@ -68,7 +68,7 @@ BK_Rect DrawParabola(const SkinMaskFace& face, BK_Plane* mask) {
   const int32_t centre = (side0 + side1) / 2, span = std::abs(side1 - side0), half = span / 2;
   const int32_t first = ClampInto(std::min(side0, side1) + span / 6, across_size);
   const auto last = static_cast<int32_t>(std::clamp<int64_t>(std::max(side0, side1) - span / 6, 0, across_size));
-  const BK_Rect box = sideways ? BK_Rect{start, first, end, last} : BK_Rect{first, start, last, end};
+  const kit::Rect box = sideways ? kit::Rect{start, first, end, last} : kit::Rect{first, start, last, end};
   if (half == 0) return box;
 
   // An upright face that is cut off has its tip at the picture's edge.
@@ -86,7 +86,7 @@ BK_Rect DrawParabola(const SkinMaskFace& face, BK_Plane* mask) {
   return box;
 }
 
-BK_Rect DrawSeed(const SkinMaskFace& face, BK_Plane* mask) {
+kit::Rect DrawSeed(const SkinMaskFace& face, BK_Plane* mask) {
   if (!face.has_anchors() && face.count != 4) return DrawParabola(face, mask);
   const Ellipse e = face.count == 4 ? SeedOf(face.points) : SeedOf(AnchorsOf(face, mask->width, mask->height));
   SkinMask_FillHalfEllipse3(mask, e, 255);
@@ -97,7 +97,7 @@ BK_Rect DrawSeed(const SkinMaskFace& face, BK_Plane* mask) {
 // ---- Pruning and growing ----
 
 // Pixels come in pairs with one chroma: a box begins at an even column and holds whole pairs.
-BK_Rect WholePairs(BK_Rect box) {
+kit::Rect WholePairs(kit::Rect box) {
   box.left &= ~1;
   box.right = box.left + (std::max(box.right - box.left, 0) & ~1);
   return box;
@@ -125,8 +125,8 @@ class Near {
     }
   }
   // Pixels of the area that are near or not, as asked, get the value.
-  void Mark(const FacePicture& picture, const BK_Rect& area, bool near, uint8_t value, BK_Plane* mask) const {
-    const BK_Rect box = picture.colours() == Colours::kPairs ? WholePairs(area) : area;
+  void Mark(const FacePicture& picture, const kit::Rect& area, bool near, uint8_t value, BK_Plane* mask) const {
+    const kit::Rect box = picture.colours() == Colours::kPairs ? WholePairs(area) : area;
     for (int64_t y = box.top; y < box.bottom; ++y) {
       const uint8_t *row_y = picture.Y(y), *row_u = picture.U(y), *row_v = picture.V(y);
       uint8_t* skin = mask->data + y * mask->pitch;
@@ -142,10 +142,10 @@ class Near {
 };
 
 // From the seed to the hair line, and three fifths of a face below the chin.
-void FindBands(const SkinMaskFace& face, const BK_Rect& seed, BK_Rect* forehead, BK_Rect* neck) {
+void FindBands(const SkinMaskFace& face, const kit::Rect& seed, kit::Rect* forehead, kit::Rect* neck) {
   const int turn = kBandTurns.Of(face.roll);
   *forehead = *neck = seed;
-  const auto along = [&](int32_t BK_Rect::*first, int32_t BK_Rect::*last) {
+  const auto along = [&](int32_t kit::Rect::*first, int32_t kit::Rect::*last) {
     const int32_t start = seed.*first, end = seed.*last;
     const int32_t fifth = (end - start) / 5;
     const auto below = static_cast<int32_t>(3 * (int64_t{face.rect.*last} - face.rect.*first) / 5);
@@ -158,9 +158,9 @@ void FindBands(const SkinMaskFace& face, const BK_Rect& seed, BK_Rect* forehead,
     }
   };
   if (turn % 2 == 0) {
-    along(&BK_Rect::top, &BK_Rect::bottom);
+    along(&kit::Rect::top, &kit::Rect::bottom);
   } else {
-    along(&BK_Rect::left, &BK_Rect::right);
+    along(&kit::Rect::left, &kit::Rect::right);
   }
 }
 
@@ -197,7 +197,7 @@ SkinColourStats SkinMask_MaskedColourStats(const FacePicture& picture, const BK_
 void SkinMask_FaceColourMask(const FacePicture& picture, const SkinMaskFace& face, BK_Plane* mask) {
   const int64_t width = mask->width, height = mask->height;
   BK_PlaneFill(mask, 0);
-  BK_Rect seed = DrawSeed(face, mask);
+  kit::Rect seed = DrawSeed(face, mask);
   const auto end = [](int32_t at, int64_t size) { return static_cast<int32_t>(std::clamp<int64_t>(at, 0, size)); };
   seed = {ClampInto(seed.left, width), ClampInto(seed.top, height), end(seed.right, width), end(seed.bottom, height)};
   // The seed's own colours say what does not belong to it; what is left says what else is skin.
@@ -206,14 +206,14 @@ void SkinMask_FaceColourMask(const FacePicture& picture, const SkinMaskFace& fac
   Near(first, rule.seed * first.variance[0] / 2 - 1, 3, rule.strict, rule.darkest_seed)
       .Mark(picture, seed, false, 0, mask);
   const SkinColourStats skin = SkinMask_MaskedColourStats(picture, *mask);
-  BK_Rect forehead, neck;
+  kit::Rect forehead, neck;
   FindBands(face, seed, &forehead, &neck);
-  for (BK_Rect* band : {&forehead, &neck}) {
+  for (kit::Rect* band : {&forehead, &neck}) {
     // The last row and column are never reached.
     *band = {ClampInto(band->left, width), ClampInto(band->top, height), ClampInto(band->right, width),
              ClampInto(band->bottom, height)};
   }
-  const auto grow = [&](int64_t halves, const BK_Rect& band) {
+  const auto grow = [&](int64_t halves, const kit::Rect& band) {
     const int64_t limit = halves * skin.variance[0] / 2 - rule.strict;
     Near(skin, limit, 2, rule.strict, rule.darkest).Mark(picture, band, true, 255, mask);
   };

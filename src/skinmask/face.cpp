@@ -17,11 +17,11 @@ constexpr float kRadians = 3.1415927f / 180;
 int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
 int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
-BK_Point Middle(BK_Point a, BK_Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
+kit::Point Middle(kit::Point a, kit::Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
 // From the line through the middles of both eyes; `count` tells how the landmarks are ordered.
-int64_t RollFrom(const BK_Point* points, int64_t count) {
-  BK_Point a = {}, b = {};
+int64_t RollFrom(const kit::Point* points, int64_t count) {
+  kit::Point a = {}, b = {};
   if (count == 95) {
     a = Middle(points[In95(kEye1Outer)], points[In95(kEye1Inner)]);
     b = Middle(points[In95(kEye2Inner)], points[In95(kEye2Outer)]);
@@ -74,9 +74,9 @@ int64_t FaceSize(const SkinMaskFace& face) {
   return kRegionTurns.Of(face.roll) % 2 != 0 ? face.height() : face.width();
 }
 
-BK_Rect SkinMask_FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance) {
+kit::Rect SkinMask_FaceRegion(const kit::Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance) {
   const int64_t w = int64_t{face.right} - face.left, h = int64_t{face.bottom} - face.top;
-  const auto clip = [&](auto left, auto top, auto right, auto bottom) -> BK_Rect {
+  const auto clip = [&](auto left, auto top, auto right, auto bottom) -> kit::Rect {
     return {std::max(Truncate(left), 0) & ~1, std::max(Truncate(top), 0) & ~1,
             std::min(Truncate(right), static_cast<int32_t>(width - 1)),
             std::min(Truncate(bottom), static_cast<int32_t>(height - 1))};
@@ -110,7 +110,7 @@ BK_Rect SkinMask_FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, in
               edge(face.right, std::max(up * s, down * s)), edge(face.bottom, std::max(up * c, down * c)));
 }
 
-float SkinMask_SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum) {
+float SkinMask_SampleScale(const kit::Rect& region, int64_t face_size, int64_t roll, float minimum) {
   const int64_t width = int64_t{region.right} - region.left, height = int64_t{region.bottom} - region.top;
   const float area = roll >= 20 && roll <= 340 ? TurnedArea(width, height, roll)
                                                : static_cast<float>(width) * static_cast<float>(height);
@@ -119,7 +119,7 @@ float SkinMask_SampleScale(const BK_Rect& region, int64_t face_size, int64_t rol
   return std::max(std::min(scale, size / 45), 1.0f);
 }
 
-SkinMaskFace MapFace(const SkinMaskFace& face, BK_Point origin, float scale, int64_t width, int64_t height) {
+SkinMaskFace MapFace(const SkinMaskFace& face, kit::Point origin, float scale, int64_t width, int64_t height) {
   SkinMaskFace out = face;
   const auto map = [scale](int32_t value, int32_t from, float round) {
     return Truncate(static_cast<float>(int64_t{value} - from) / scale + round);
@@ -129,7 +129,7 @@ SkinMaskFace MapFace(const SkinMaskFace& face, BK_Point origin, float scale, int
   if (!face.has_points) return out;
   out.rect = {ClampInto(out.rect.left, width), ClampInto(out.rect.top, height), ClampInto(out.rect.right, width),
               ClampInto(out.rect.bottom, height)};
-  for (BK_Point& p : out.points) {
+  for (kit::Point& p : out.points) {
     p = {ClampInto(map(p.x, origin.x, 0.5f), width), ClampInto(map(p.y, origin.y, 0.5f), height)};
   }
   return out;
@@ -146,32 +146,32 @@ SkinMaskAnchors AnchorsOf(const SkinMaskFace& face, int64_t width, int64_t heigh
   }
   for (int i = 0; i < 15; ++i) anchors.points[i] = face.points[In95(kPicked[i])];
   anchors.points[15] = Middle(face.points[In95(kNoseFoot1)], face.points[In95(kNoseFoot2)]);
-  for (BK_Point& p : anchors.points) p = {ClampInto(p.x, width), ClampInto(p.y, height)};
+  for (kit::Point& p : anchors.points) p = {ClampInto(p.x, width), ClampInto(p.y, height)};
   return anchors;
 }
 
 Disc SkinMask_ChinDisc(const SkinMaskAnchors& anchors) {
   constexpr int64_t kRadius = 128;
-  const auto mean = [&anchors](int a, int b, int c, int d) -> BK_Point {
-    const BK_Point* p = anchors.points;
+  const auto mean = [&anchors](int a, int b, int c, int d) -> kit::Point {
+    const kit::Point* p = anchors.points;
     return {(p[a].x + p[b].x + p[c].x + p[d].x) / 4, (p[a].y + p[b].y + p[c].y + p[d].y) / 4};
   };
-  const BK_Point eyes = mean(0, 3, 4, 7), mouth = mean(8, 9, 10, 11);
+  const kit::Point eyes = mean(0, 3, 4, 7), mouth = mean(8, 9, 10, 11);
   const int64_t dx = mouth.x - eyes.x, dy = mouth.y - eyes.y, length = SkinMask_ISqrt(dx * dx + dy * dy) + 1;
   return {mouth.x + kRadius * dx / length, mouth.y + kRadius * dy / length, kRadius};
 }
 
 bool SkinMask_FaceEllipse(const SkinMaskAnchors& anchors, Ellipse* ellipse) {
-  const BK_Point first = anchors[SkinMaskAnchors::kCheek1], second = anchors[SkinMaskAnchors::kCheek2],
-                 chin = anchors[SkinMaskAnchors::kChin];
-  const BK_Point eye1 = anchors[SkinMaskAnchors::kEye1Inner], eye2 = anchors[SkinMaskAnchors::kEye2Inner],
-                 nose = anchors[SkinMaskAnchors::kNose];
+  const kit::Point first = anchors[SkinMaskAnchors::kCheek1], second = anchors[SkinMaskAnchors::kCheek2],
+                   chin = anchors[SkinMaskAnchors::kChin];
+  const kit::Point eye1 = anchors[SkinMaskAnchors::kEye1Inner], eye2 = anchors[SkinMaskAnchors::kEye2Inner],
+                   nose = anchors[SkinMaskAnchors::kNose];
   const int64_t dx = int64_t{second.x} - first.x, dy = int64_t{second.y} - first.y;
   const int64_t across = SkinMask_ISqrt(dx * dx + dy * dy);
   if (across == 0) return false;
   // The middle of eyes and nose, moved between the cheeks.
-  const BK_Point middle = {(eye1.x + eye2.x + nose.x) / 3, (eye1.y + eye2.y + nose.y) / 3};
-  const BK_Point cheeks = Middle(first, second);
+  const kit::Point middle = {(eye1.x + eye2.x + nose.x) / 3, (eye1.y + eye2.y + nose.y) / 3};
+  const kit::Point cheeks = Middle(first, second);
   const int64_t off = (dy * (middle.y - cheeks.y) + dx * (middle.x - cheeks.x)) / across;
   const int64_t x = middle.x - off * dx / across, y = middle.y - off * dy / across;
   const int64_t length = SkinMask_ISqrt((x - chin.x) * (x - chin.x) + (y - chin.y) * (y - chin.y));
@@ -221,13 +221,13 @@ int64_t Squared(int64_t x, int64_t y) { return x * x + y * y; }
 // Both kinds of ellipse; `chosen` picks pixels. Half ellipses leave out the smaller circle's own edge.
 template <typename Chosen>
 void FillEllipseWhere(BK_Plane* plane, const Ellipse& e, uint8_t value, bool whole, Chosen&& chosen) {
-  const BK_Point centre = Middle(e.p0, e.p2);
-  const auto half = [centre](BK_Point p) { return SkinMask_ISqrt(Squared(p.x - centre.x, p.y - centre.y)); };
+  const kit::Point centre = Middle(e.p0, e.p2);
+  const auto half = [centre](kit::Point p) { return SkinMask_ISqrt(Squared(p.x - centre.x, p.y - centre.y)); };
   const int64_t a = half(e.p0), b = half(e.p1);
   if (a == 0 || b == 0) return;
   const int64_t longer = std::max(a, b), shorter = std::min(a, b);
   const Disc box = {centre.x, centre.y, longer};
-  const BK_Point end = b > a ? e.p1 : e.p0;
+  const kit::Point end = b > a ? e.p1 : e.p0;
   const int64_t focus = SkinMask_ISqrt(longer * longer - shorter * shorter);
   const int64_t fx = (end.x - centre.x) * focus / longer, fy = (end.y - centre.y) * focus / longer;
   FillWhere(plane, box, value, [&](int64_t x, int64_t y) {

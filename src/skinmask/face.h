@@ -18,11 +18,11 @@ inline constexpr TurnLimits kBandTurns = {46, 136, 226, 316};  // also where who
 inline constexpr TurnLimits kForeheadTurns = {45, 135, 225, 316};
 
 struct SkinMaskFace {
-  BK_Rect rect;   // right and bottom exclusive
-  int64_t roll;   // degrees
-  int64_t count;  // landmarks: 95 (BK_FacePoints95), 16 (Anchors) or 4 (eyes, mouth corners); others don't help
+  kit::Rect rect;  // right and bottom exclusive
+  int64_t roll;    // degrees
+  int64_t count;   // landmarks: 95 (BK_FacePoints95), 16 (Anchors) or 4 (eyes, mouth corners); others don't help
   bool has_points;
-  BK_Point points[95];
+  kit::Point points[95];
 
   int64_t width() const { return int64_t{rect.right} - rect.left; }
   int64_t height() const { return int64_t{rect.bottom} - rect.top; }
@@ -37,11 +37,11 @@ SkinMaskFace TakeFace(const SkinMaskFaces& faces, int64_t index, int64_t width, 
 int64_t FaceSize(const SkinMaskFace& face);
 // Around the face: hair line, ears and neck. Within `tolerance` degrees of a quarter turn it follows that turn. Begins
 // at an even pixel, where luma and chroma begin together.
-BK_Rect SkinMask_FaceRegion(const BK_Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance);
+kit::Rect SkinMask_FaceRegion(const kit::Rect& face, int64_t roll, int64_t width, int64_t height, int64_t tolerance);
 // Frame pixels for one of the face's picture: the face then is about 65 pixels wide.
-float SkinMask_SampleScale(const BK_Rect& region, int64_t face_size, int64_t roll, float minimum);
+float SkinMask_SampleScale(const kit::Rect& region, int64_t face_size, int64_t roll, float minimum);
 // The face in a picture that begins at `origin` and has one pixel for `scale`.
-SkinMaskFace MapFace(const SkinMaskFace& face, BK_Point origin, float scale, int64_t width, int64_t height);
+SkinMaskFace MapFace(const SkinMaskFace& face, kit::Point origin, float scale, int64_t width, int64_t height);
 
 // value at or beyond the size: size - 1, or 0 for size 1; below 0: 0.
 inline int32_t ClampInto(int64_t value, int64_t size) {
@@ -63,8 +63,8 @@ struct SkinMaskAnchors {
     kChin = 14,
     kNose = 15,
   };
-  BK_Point points[16];
-  BK_Point operator[](Name name) const { return points[name]; }
+  kit::Point points[16];
+  kit::Point operator[](Name name) const { return points[name]; }
 };
 // Of a face with 95 or 16 landmarks, inside a picture of this size.
 SkinMaskAnchors AnchorsOf(const SkinMaskFace& face, int64_t width, int64_t height);
@@ -76,7 +76,7 @@ struct Disc {
 Disc SkinMask_ChinDisc(const SkinMaskAnchors& anchors);
 // p0 and p2 are the ends of one axis, p1 of the other.
 struct Ellipse {
-  BK_Point p0, p1, p2;
+  kit::Point p0, p1, p2;
 };
 // False when both cheeks are at one point.
 bool SkinMask_FaceEllipse(const SkinMaskAnchors& anchors, Ellipse* ellipse);

@@ -39,12 +39,12 @@ void MeasureDistance(const BK_Plane& inside, int32_t* distance) {
 class NeckCone {
  public:
   explicit NeckCone(const SkinMaskAnchors& anchors) {
-    const BK_Point a = anchors[SkinMaskAnchors::kMouth1], b = anchors[SkinMaskAnchors::kMouth2],
-                   chin = anchors[SkinMaskAnchors::kChin];
+    const kit::Point a = anchors[SkinMaskAnchors::kMouth1], b = anchors[SkinMaskAnchors::kMouth2],
+                     chin = anchors[SkinMaskAnchors::kChin];
     mouth_ = {(a.x + b.x) / 2, (a.y + b.y) / 2};
-    const BK_Point base = {5 * chin.x - 4 * mouth_.x, 5 * chin.y - 4 * mouth_.y};
-    const auto edge = [&](BK_Point corner, BK_Point other) -> Edge {
-      const BK_Point start = {corner.x + (corner.x - other.x) / 2, corner.y + (corner.y - other.y) / 2};
+    const kit::Point base = {5 * chin.x - 4 * mouth_.x, 5 * chin.y - 4 * mouth_.y};
+    const auto edge = [&](kit::Point corner, kit::Point other) -> Edge {
+      const kit::Point start = {corner.x + (corner.x - other.x) / 2, corner.y + (corner.y - other.y) / 2};
       return {start, {base.x + 2 * (start.x - mouth_.x), base.y + 2 * (start.y - mouth_.y)}};
     };
     edges_[0] = edge(a, b);
@@ -57,12 +57,12 @@ class NeckCone {
 
  private:
   struct Edge {
-    BK_Point from, to;
+    kit::Point from, to;
     bool IsLeft(int64_t x, int64_t y) const {
       return (x - from.x) * (int64_t{to.y} - y) - (to.x - x) * (y - from.y) < 0;
     }
   };
-  BK_Point mouth_;
+  kit::Point mouth_;
   Edge edges_[2];
 };
 
@@ -96,27 +96,27 @@ Result AddNeck(TMemHandle memory, const FacePicture& picture, const SkinMaskAnch
 
 // Over brows and hair line; radius 0 without a size to go by.
 Disc ForeheadDisc(const SkinMaskFace& face, const SkinMaskAnchors& anchors) {
-  const auto mean = [](std::initializer_list<BK_Point> points) -> BK_Point {
-    BK_Point sum = {};
-    for (const BK_Point p : points) sum = {sum.x + p.x, sum.y + p.y};
+  const auto mean = [](std::initializer_list<kit::Point> points) -> kit::Point {
+    kit::Point sum = {};
+    for (const kit::Point p : points) sum = {sum.x + p.x, sum.y + p.y};
     const auto count = static_cast<int32_t>(points.size());
     return {sum.x / count, sum.y / count};
   };
-  const auto disc = [](BK_Point centre, BK_Point a, BK_Point b, double factor) -> Disc {
+  const auto disc = [](kit::Point centre, kit::Point a, kit::Point b, double factor) -> Disc {
     const int64_t dx = int64_t{a.x} - b.x, dy = int64_t{a.y} - b.y;
     return {centre.x, centre.y,
             SaturatingTruncate<int32_t>(factor * double{BK_FastSqrt(static_cast<float>(dx * dx + dy * dy))})};
   };
-  const BK_Point* p = face.points;
+  const kit::Point* p = face.points;
   if (face.has_anchors()) {
-    const BK_Point eyes = mean({anchors[SkinMaskAnchors::kEye1Outer], anchors[SkinMaskAnchors::kEye1Inner],
-                                anchors[SkinMaskAnchors::kEye2Inner], anchors[SkinMaskAnchors::kEye2Outer]});
+    const kit::Point eyes = mean({anchors[SkinMaskAnchors::kEye1Outer], anchors[SkinMaskAnchors::kEye1Inner],
+                                  anchors[SkinMaskAnchors::kEye2Inner], anchors[SkinMaskAnchors::kEye2Outer]});
     if (face.count == 95) return disc(eyes, p[In95(kJaw2)], p[In95(kJaw1)], 0.6);
     return disc(eyes, anchors[SkinMaskAnchors::kCheek2], anchors[SkinMaskAnchors::kCheek1], 0.65);
   }
   if (face.count == 4) return disc(mean({p[0], p[1]}), p[1], p[0], 0.8);
   if (face.has_points) return {};
-  const BK_Rect& r = face.rect;
+  const kit::Rect& r = face.rect;
   const auto radius = static_cast<int64_t>(static_cast<double>(face.width() + face.height()) * 0.22);
   const int64_t x = (int64_t{r.left} + r.right) / 2, y = (int64_t{r.top} + r.bottom) / 2;
   const double wide = 0.4 * static_cast<double>(face.width()), high = 0.4 * static_cast<double>(face.height());
@@ -133,8 +133,8 @@ Disc ForeheadDisc(const SkinMaskFace& face, const SkinMaskAnchors& anchors) {
 }
 
 // The disc's half away from the chin. Only faces near a quarter turn have one.
-BK_Rect UpperHalf(const Disc& disc, int64_t roll, const BK_Plane& mask) {
-  const auto box = [&](int64_t left, int64_t top, int64_t right, int64_t bottom) -> BK_Rect {
+kit::Rect UpperHalf(const Disc& disc, int64_t roll, const BK_Plane& mask) {
+  const auto box = [&](int64_t left, int64_t top, int64_t right, int64_t bottom) -> kit::Rect {
     return {ClampInto(disc.x + left * disc.radius, mask.width), ClampInto(disc.y + top * disc.radius, mask.height),
             ClampInto(disc.x + right * disc.radius, mask.width), ClampInto(disc.y + bottom * disc.radius, mask.height)};
   };
@@ -149,8 +149,8 @@ BK_Rect UpperHalf(const Disc& disc, int64_t roll, const BK_Plane& mask) {
 Result AddForehead(TMemHandle memory, const FacePicture& picture, const SkinMaskFace& face,
                    const SkinMaskAnchors& anchors, BK_Plane* mask) {
   const Disc disc = ForeheadDisc(face, anchors);
-  const BK_Rect box = UpperHalf(disc, face.roll, *mask);
-  if (BK_RectIsEmpty(box)) return kOk;
+  const kit::Rect box = UpperHalf(disc, face.roll, *mask);
+  if (kit::RectIsEmpty(box)) return kOk;
   kit::ColourHistogram skin(memory, 4, 16, 16);
   if (!skin) return kErrorNoMemory;
   int64_t most = 0;

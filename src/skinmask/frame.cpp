@@ -32,7 +32,7 @@ Sampler::Sampler(const pixels::View& frame, int64_t width, int64_t height)
   chroma_y_ = axis(frame.height, height, ChromaHeight(frame));
 }
 
-Sampler::Sampler(const pixels::View& frame, BK_Point corner, float scale, int64_t width, int64_t height)
+Sampler::Sampler(const pixels::View& frame, kit::Point corner, float scale, int64_t width, int64_t height)
     : frame_(frame), part_(frame.Parts()), width_(width), height_(height) {
   const auto step = SaturatingTruncate<int32_t>(scale * 256);
   const int right_shift = ChromaWidth(frame) < frame.width, down_shift = ChromaHeight(frame) < frame.height;
@@ -42,8 +42,8 @@ Sampler::Sampler(const pixels::View& frame, BK_Point corner, float scale, int64_
   chroma_y_ = {corner.y >> down_shift, 128, step, 8, ChromaHeight(frame)};
 }
 
-Sampler::Sampler(const pixels::View& frame, const BK_Rect& part, float scale)
-    : Sampler(frame, BK_Point{part.left, part.top}, scale, 0, 0) {
+Sampler::Sampler(const pixels::View& frame, const kit::Rect& part, float scale)
+    : Sampler(frame, kit::Point{part.left, part.top}, scale, 0, 0) {
   const auto size = [scale](int64_t pixels) {
     return std::max<int64_t>(SaturatingTruncate<int32_t>(static_cast<float>(pixels) / scale), 0);
   };

@@ -32,9 +32,9 @@ class Sampler {
   // The whole frame at width x height.
   Sampler(const pixels::View& frame, int64_t width, int64_t height);
   // Every `scale`-th pixel from the corner on. An even corner keeps luma and chroma together.
-  Sampler(const pixels::View& frame, BK_Point corner, float scale, int64_t width, int64_t height);
+  Sampler(const pixels::View& frame, kit::Point corner, float scale, int64_t width, int64_t height);
   // The same over a part of the frame. A side may come out as 0.
-  Sampler(const pixels::View& frame, const BK_Rect& part, float scale);
+  Sampler(const pixels::View& frame, const kit::Rect& part, float scale);
   int64_t width() const { return width_; }
   int64_t height() const { return height_; }
 

@@ -15,7 +15,7 @@ int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
 // One face's own mask, and the part of the frame under it.
 struct FaceSkin {
-  BK_Rect region = {};
+  kit::Rect region = {};
   OwnedPlane mask;  // empty: the face is left out
   Result result = kOk;
 };
@@ -72,8 +72,8 @@ Result SkinMask_RefineStillMask(TMemHandle memory, const pixels::View& frame, fl
                                 const SkinMaskPlane& target) {
   if (target.width > frame.width || target.height > frame.height) return kSkinMaskInvalidParameter;
   BK_Plane mask = {target.data, target.pitch, target.width, target.height, {}};
-  BK_Rect box = BK_BoundingRectNotValue(&mask, 0);
-  if (BK_RectIsEmpty(box)) {
+  kit::Rect box = BK_BoundingRectNotValue(&mask, 0);
+  if (kit::RectIsEmpty(box)) {
     constexpr int32_t kSmallMask = 52;
     return target.width > kSmallMask ? kErrorInvalidArgument : 0;  // callers take it as "no skin here"
   }
@@ -83,10 +83,10 @@ Result SkinMask_RefineStillMask(TMemHandle memory, const pixels::View& frame, fl
   BK_RectClip(&box, 0, 0, target.width, target.height);
 
   const int64_t width = box.right - box.left, height = box.bottom - box.top;
-  const Sampler sampler(
-      frame,
-      BK_Point{Truncate(static_cast<float>(box.left) * mask_scale), Truncate(static_cast<float>(box.top) * mask_scale)},
-      mask_scale, width, height);
+  const Sampler sampler(frame,
+                        kit::Point{Truncate(static_cast<float>(box.left) * mask_scale),
+                                   Truncate(static_cast<float>(box.top) * mask_scale)},
+                        mask_scale, width, height);
   OwnedPlane luma(memory, width, height);
   MemBlock<int32_t> columns(memory, sampler.ColumnCount());
   if (!luma || !columns) return kErrorNoMemory;

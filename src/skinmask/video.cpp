@@ -39,23 +39,23 @@ void MatchFaces(const SkinMaskFace* faces, int64_t count, int64_t work_height, V
   taken_from.fill(-1);
   std::array<bool, kSlots> taken = {};
   const BK_Plane& last = *state->last_merged;
-  const auto rescaled = [&](const BK_Rect& r) -> BK_Rect {
+  const auto rescaled = [&](const kit::Rect& r) -> kit::Rect {
     const int64_t fx = kWorkWidth * 256 / last.width, fy = work_height * 256 / last.height;
     const auto by = [](int32_t v, int64_t f) { return static_cast<int32_t>(v * f >> 8); };
     return {by(r.left, fx), by(r.top, fy), by(r.right, fx), by(r.bottom, fy)};
   };
   for (int64_t i = 0; i < count && state->last_merged; ++i) {
-    const BK_Rect& face = faces[i].rect;
+    const kit::Rect& face = faces[i].rect;
     int64_t nearest = -1, least = 100000;
     for (int64_t j = i; j < kSlots && state->slots[j].memory.seen; ++j) {
       if (taken[j]) continue;
-      const BK_Rect slot = rescaled(state->slots[j].memory.rect);
+      const kit::Rect slot = rescaled(state->slots[j].memory.rect);
       const int64_t apart = std::abs(slot.left - face.left) + std::abs(slot.top - face.top) +
                             std::abs(slot.right - face.right) + std::abs(slot.bottom - face.bottom);
       if (apart < least) nearest = j, least = apart;
     }
     if (nearest < 0) continue;
-    const BK_Rect slot = rescaled(state->slots[nearest].memory.rect);
+    const kit::Rect slot = rescaled(state->slots[nearest].memory.rect);
     const int64_t dx = (face.left + face.right) / 2 - (slot.left + slot.right) / 2;
     const int64_t dy = (face.top + face.bottom) / 2 - (slot.top + slot.bottom) / 2;
     if ((faces[i].width() + faces[i].height()) / 3 <= SkinMask_ISqrt(dx * dx + dy * dy)) continue;
@@ -75,7 +75,7 @@ void MatchFaces(const SkinMaskFace* faces, int64_t count, int64_t work_height, V
 }
 
 // True while the landmarks barely move, against the size of the face.
-bool IsStill(const SkinMaskPointSet& now, const BK_Point* last) {
+bool IsStill(const SkinMaskPointSet& now, const kit::Point* last) {
   if (now.points == nullptr || now.count != 95) return true;
   const auto moved = [&](int i) {
     return std::abs(double{1} * now.points[i][0] - last[i].x) + std::abs(double{1} * now.points[i][1] - last[i].y);
@@ -94,7 +94,7 @@ bool IsStill(const SkinMaskPointSet& now, const BK_Point* last) {
 }
 
 // True when the new mask differs much from the kept one round the face.
-bool HasChanged(const BK_Plane& kept, const BK_Plane& mask, BK_Rect box) {
+bool HasChanged(const BK_Plane& kept, const BK_Plane& mask, kit::Rect box) {
   const int32_t half_width = (box.right - box.left) / 2, half_height = (box.bottom - box.top) / 2;
   box = {box.left - half_width, box.top - half_height, box.right + half_width, box.bottom + half_height};
   BK_RectClip(&box, 0, 0, mask.width, mask.height);
@@ -133,7 +133,7 @@ Result BlendUnion(TMemHandle memory, BK_Plane* now, OwnedPlane* last) {
 // The last row and column of the source are never reached; what would fall on them stays 0.
 void Enlarge(BK_ThreadPool* pool, const BK_Plane& from, const SkinMaskPlane& to) {
   const int64_t step = Truncate(static_cast<float>(from.width) / static_cast<float>(to.width) * 256);
-  BK_RunStripes(pool, to.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(pool, to.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       const int64_t row = (y * step + 128) >> 8;
       if (row >= from.height - 1) break;
@@ -235,7 +235,7 @@ void RememberLandmarks(const SkinMaskFaces& faces, VideoState* state) {
   for (int64_t i = 0; i < faces.count; ++i) {
     const SkinMaskPointSet& set = faces.points[i];
     if (set.points == nullptr) {
-      for (VideoSlot& slot : state->slots) std::fill_n(slot.landmarks, 95, BK_Point{});
+      for (VideoSlot& slot : state->slots) std::fill_n(slot.landmarks, 95, kit::Point{});
       continue;
     }
     for (int64_t p = 0; p < std::clamp(set.count, 0, 95); ++p) {

@@ -13,7 +13,7 @@ namespace {
 int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
 // A rectangle in a picture that begins at `origin` and has one pixel for `scale`.
-BK_Rect SkinMask_MapRect(const BK_Rect& r, BK_Point origin, float scale, int64_t width, int64_t height) {
+kit::Rect SkinMask_MapRect(const kit::Rect& r, kit::Point origin, float scale, int64_t width, int64_t height) {
   const auto map = [scale](int32_t at, int32_t from) {
     return Truncate(static_cast<float>(int64_t{at} - from) / scale);
   };
@@ -26,7 +26,7 @@ BK_Rect SkinMask_MapRect(const BK_Rect& r, BK_Point origin, float scale, int64_t
 struct FaceFrame {
   const pixels::View& frame;
   SkinMaskFace face;  // in frame pixels
-  BK_Rect region;
+  kit::Rect region;
   FacePicture picture;
   SkinMaskFace mapped;  // in the picture's pixels, without landmarks
 };
@@ -36,9 +36,9 @@ OwnedPlane MoveLastMask(TMemHandle memory, const FaceFrame& in, const VideoState
                         int64_t work_height) {
   const BK_Plane& last = *state.last_merged;
   const auto frame_width = static_cast<float>(in.frame.width);
-  const BK_Rect from =
+  const kit::Rect from =
       SkinMask_MapRect(in.region, {}, frame_width / static_cast<float>(last.width), last.width, last.height);
-  const BK_Rect now =
+  const kit::Rect now =
       SkinMask_MapRect(in.face.rect, {}, frame_width / static_cast<float>(kWorkWidth), kWorkWidth, work_height);
   const float ratio = static_cast<float>(kWorkWidth) / static_cast<float>(last.width);
   const float step = static_cast<float>(from.right - from.left) / static_cast<float>(in.picture.width());
@@ -46,7 +46,7 @@ OwnedPlane MoveLastMask(TMemHandle memory, const FaceFrame& in, const VideoState
     const float centre = static_cast<float>(now0 + now1) / (2 * ratio);
     return std::min(Truncate(centre - static_cast<float>((then0 + then1) / 2)) * 2 / 3, Truncate(10 * step));
   };
-  const BK_Rect& then = slot.memory.rect;
+  const kit::Rect& then = slot.memory.rect;
   const int64_t dx = moved(now.left, now.right, then.left, then.right);
   const int64_t dy = moved(now.top, now.bottom, then.top, then.bottom), step16 = Truncate(step * 65536);
   OwnedPlane mask(memory, in.picture.width(), in.picture.height());
@@ -88,7 +88,7 @@ Result SkinMask_RefineFaceMask(TMemHandle memory, const FaceFrame& in, const Ski
 }
 
 // A sound mask fills a fair part of the face and does not spread over its surroundings.
-bool IsSound(const BK_Plane& mask, const BK_Rect& face, int64_t roll) {
+bool IsSound(const BK_Plane& mask, const kit::Rect& face, int64_t roll) {
   int64_t count[3][3] = {};  // above, beside, below; left, within, right
   int64_t total = 0;
   for (int64_t y = 0; y < mask.height; ++y) {
@@ -112,7 +112,7 @@ bool IsSound(const BK_Plane& mask, const BK_Rect& face, int64_t roll) {
 }
 
 // Keeps the larger value of both masks; `part` is the mask's place in the plane.
-void SkinMask_MergeScaledMax(const BK_Plane& mask, const BK_Rect& part, BK_Plane* to) {
+void SkinMask_MergeScaledMax(const BK_Plane& mask, const kit::Rect& part, BK_Plane* to) {
   if (part.right <= part.left) return;
   const int64_t step = Truncate(256 / (static_cast<float>(part.right - part.left) / static_cast<float>(mask.width)));
   for (int64_t y = part.top; y < part.bottom; ++y) {
@@ -135,7 +135,7 @@ Result SkinMask_BuildVideoFaceMask(SkinMaskContext* context, const pixels::View&
   VideoState& state = context->video;
   const int64_t size = FaceSize(face);
   if (size < 1) return kSkinMaskFlatFace;
-  const BK_Rect region = SkinMask_FaceRegion(face.rect, face.roll, frame.width, frame.height, 20);
+  const kit::Rect region = SkinMask_FaceRegion(face.rect, face.roll, frame.width, frame.height, 20);
   const float work_scale = static_cast<float>(frame.width) / static_cast<float>(plane->width);
   const float scale = SkinMask_SampleScale(region, size, face.roll, work_scale);
   const Sampler sampler(frame, region, scale);

@@ -11,7 +11,7 @@ namespace skinmask {
 struct FaceMemory {
   SkinCutModel colours;  // empty: a new face
   bool seen = false;     // in the last frame, at `rect` of the working frame
-  BK_Rect rect = {};
+  kit::Rect rect = {};
 };
 
 struct VideoSlot {
@@ -19,7 +19,7 @@ struct VideoSlot {
   bool accepted = false;  // the last frame gave the slot a sound mask
   // These two stay with the slot.
   OwnedPlane kept;  // the face's mask, at the working frame's size, for as long as it hardly moves
-  BK_Point landmarks[95] = {};
+  kit::Point landmarks[95] = {};
 
   void Forget() {
     memory = {};

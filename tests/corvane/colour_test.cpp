@@ -16,7 +16,7 @@ int Distance(uint32_t a, uint32_t b) {
 }
 
 TEST(SkinColour, IsThatOfTheLargestFace) {
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitI420, kKitYuyv}) {
     DrawnPicture picture(1024, 512);
     picture.AddFace(40, 100, 0.5, 0xF0C8B0);
     picture.AddFace(500, 0, 1, 0xC08868);
@@ -45,7 +45,7 @@ TEST(SkinColour, HasAValueWithoutSkin) {
 
   empty.rects.push_back({-50, -50, 100, 100});
   empty.points.push_back({});
-  Stage blue(empty, BK_FMT_NV21, 0x10);
+  Stage blue(empty, kKitNv21, 0x10);
   blue.landmarks[0].count = 0;
   ASSERT_EQ(blue.Prepare(), 0);
   EXPECT_EQ(Corvane_EstimateSkinColour(blue.context, blue.frame.get(), &colour, nullptr), 0);

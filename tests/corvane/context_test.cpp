@@ -81,7 +81,7 @@ TEST(Corvane, BuildsTheMasksOfAFrameOnce) {
 
 // Makeup takes its face mask from there, on video too, where no network runs.
 TEST(Corvane, TheNetworksMaskIsNeverEmpty) {
-  Stage stage(OneFace(), BK_FMT_NV21, 0x110010);
+  Stage stage(OneFace(), kKitNv21, 0x110010);
   ASSERT_EQ(stage.Prepare(), 0);
   const CorvaneContext& context = *stage.context;
   EXPECT_GT(ValueAt(context.net_mask, stage, 0, 118, context.work_scale), 200);
@@ -90,7 +90,7 @@ TEST(Corvane, TheNetworksMaskIsNeverEmpty) {
 
 TEST(Corvane, NeedsFacesUnlessTheModeSaysOtherwise) {
   DrawnPicture empty(320, 240);
-  Stage strict(empty, BK_FMT_NV21, 0), faceless(empty, BK_FMT_NV21, 0x10);
+  Stage strict(empty, kKitNv21, 0), faceless(empty, kKitNv21, 0x10);
   EXPECT_EQ(strict.Prepare(), kErrorNoFaceForMasks);
   EXPECT_EQ(faceless.Prepare(), 0);
   EXPECT_EQ(faceless.context->skin_mask.rect.right, 160);
@@ -113,7 +113,7 @@ std::pair<double, double> Coverage(const Stage& stage, const BK_Plane& mask, siz
 }
 
 TEST(Corvane, FindsTheSkinOfADrawnFaceByColour) {
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv, kKitI420}) {
     for (const uint64_t mode : {0x10, 0x110010}) {
       Stage stage(OneFace(), format, mode);
       ASSERT_EQ(stage.Prepare(), 0) << std::hex << format << " " << mode;
@@ -201,7 +201,7 @@ TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
   ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/skin.png", &outlined));
   DrawnPicture picture(portrait.width, portrait.height);
   picture.bgr = portrait.bgr;
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
     Stage stage(picture, format, 0x100010);
     ASSERT_EQ(stage.Prepare(), 0);
     const BK_Plane& mask = stage.context->skin_mask;
@@ -223,7 +223,7 @@ TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
 
 TEST(Corvane, KeepsTheCodeOfAFailedMask) {
   // Neither the network nor the colour table takes a grey picture.
-  Stage stage(OneFace(0.5), BK_FMT_GREY);
+  Stage stage(OneFace(0.5), kKitGrey);
   EXPECT_EQ(stage.Prepare(), kErrorUnsupportedFormat);
   EXPECT_EQ(Corvane_PrepareMasks(stage.context, nullptr, nullptr, nullptr, nullptr), kErrorUnsupportedFormat);
 }
@@ -264,7 +264,7 @@ TEST(Corvane, MeasuresHowDarkTheFrameIs) {
   const auto level_of = [](uint32_t rgb, uint64_t mode, int64_t previous) {
     DrawnPicture picture(64, 64);
     for (int i = 0; i < 64 * 64; ++i) picture.Set(i % 64, i / 64, rgb);
-    Stage stage(picture, BK_FMT_NV21, mode);
+    Stage stage(picture, kKitNv21, mode);
     stage.context->dark_level_prev = previous;
     EXPECT_EQ(stage.Set(), 0);
     int64_t level = -1;

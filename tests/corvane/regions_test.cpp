@@ -144,7 +144,7 @@ TEST(CorvaneLevels, EveryFaceHasItsOwn) {
   DrawnPicture picture(1024, 512);
   picture.AddFace(40, 200, 0.5);  // the child
   picture.AddFace(500, 0, 1);
-  Stage stage(picture, BK_FMT_NV21, kCorvaneFaceless);
+  Stage stage(picture, kKitNv21, kCorvaneFaceless);
   ASSERT_EQ(stage.Prepare(), 0);
   const int64_t k = stage.context->work_scale;
   OwnedPlane mask = stage.FullMask(k);

@@ -72,7 +72,7 @@ TEST(FaceColourMask, GrowsOverTheFace) {
   DrawnPicture picture(640, 512);
   picture.AddFace(64, 0, 1);
   picture.AddFace(-120, 300, 0.4, 0x2040FF);  // without skin colour, half outside
-  Stage stage(picture, BK_FMT_NV21, 0);
+  Stage stage(picture, kKitNv21, 0);
   OwnedPlane mask = stage.FullMask(4);
   BK_FacePoints95 points[2] = {};
   BK_ToFacePoints95(stage.landmarks[0].points, &points[0]);
@@ -87,14 +87,14 @@ TEST(FaceColourMask, GrowsOverTheFace) {
       kErrorNoSkinSample);
 }
 
-constexpr BK_Point kTriangle[3] = {{0, 0}, {1, 0}, {0, 1}};
+constexpr kit::Point kTriangle[3] = {{0, 0}, {1, 0}, {0, 1}};
 
 TEST(BrowWarp, MovesATemplate) {
   std::vector<uint8_t> pixels(400 * 150);
   for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i * 7 / 3);
   BK_Plane plane = {pixels.data(), 400, 400, 150, {}};
   const MkMask source = BK_PlaneToRegion(&plane);
-  const BK_Point moved[3] = {{3, 5}, {4, 5}, {3, 6}}, line[3] = {{0, 0}, {1, 1}, {2, 2}};
+  const kit::Point moved[3] = {{3, 5}, {4, 5}, {3, 6}}, line[3] = {{0, 0}, {1, 1}, {2, 2}};
   MkMask out = {};
   ASSERT_EQ(BK_AffineWarpRegion(nullptr, &source, kTriangle, moved, &out), 0);
   EXPECT_EQ(out.rect.left, 2);

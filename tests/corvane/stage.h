@@ -10,7 +10,7 @@
 #include "tools/common/makeup.h"
 
 struct Stage {
-  explicit Stage(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21, uint64_t mode = 0x100010)
+  explicit Stage(const DrawnPicture& picture, uint32_t format = kKitNv21, uint64_t mode = 0x100010)
       : drawn(picture), frame(FrameOf(picture.bgr, picture.width, picture.height, format)) {
     for (const auto& points : drawn.points) {
       landmarks.push_back({reinterpret_cast<const float(*)[2]>(points.data()), 122});
@@ -49,7 +49,7 @@ struct Stage {
 
   DrawnPicture drawn;
   OwnedImage frame;
-  std::vector<BK_LandmarkSet> landmarks;
+  std::vector<kit::LandmarkSet> landmarks;
   std::vector<int64_t> rolls;
   OwnedMakeup makeup;
   CorvaneContext* context = nullptr;

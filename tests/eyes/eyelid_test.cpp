@@ -16,7 +16,7 @@ struct Face {
   explicit Face(uint32_t skin = kDimSkin, double x = -128, double y = -50) : picture(512, 512) {
     picture.AddFace(x, y, 1.5, skin);
   }
-  MakeupStage On(uint32_t format = BK_FMT_NV21) const {
+  MakeupStage On(uint32_t format = kKitNv21) const {
     return MakeupStage(picture.bgr, 512, 512, picture.points[0], format);
   }
   DrawnPicture picture;
@@ -42,7 +42,7 @@ TEST(Eyelid, LiesAboveBothLidsMirrored) {
   const Shape shape(outer);
   const Face face;
   const auto& p = face.picture.points[0];
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
     const MakeupStage before = face.On(format);
     MakeupStage after = face.On(format);
     ASSERT_EQ(Draw(after, shape), kOk);
@@ -72,8 +72,8 @@ TEST(Eyelid, MultipliesByItsColour) {
   const auto& lid = face.picture.points[0][60];
   const int x = static_cast<int>(lid[0]), y = static_cast<int>(lid[1]) - 8;
   for (const int level : {30, 100, 1000}) {  // above 100 is 100
-    const MakeupStage before = face.On(BK_FMT_YUYV);
-    MakeupStage after = face.On(BK_FMT_YUYV);
+    const MakeupStage before = face.On(kKitYuyv);
+    MakeupStage after = face.On(kKitYuyv);
     ASSERT_EQ(Draw(after, shape, level), kOk);
     const double colour[] = {132, 98, 88}, share = std::min(level, 100) / 100.0;
     for (size_t c = 0; c < 3; ++c)
@@ -95,12 +95,12 @@ TEST(Eyelid, StaysAwayFromBrightFacesAndBadInput) {
     int64_t level;
     int code;
   } cases[] = {
-      {"bright", bright, BK_FMT_NV21, crease, 100, kOk},
-      {"off", dim, BK_FMT_NV21, crease, 0, kOk},
-      {"no template", dim, BK_FMT_NV21, none, 50, -1501},
-      {"grey template", dim, BK_FMT_NV21, grey, 50, -1501},
-      {"two points", dim, BK_FMT_NV21, two_points, 50, -1202},
-      {"planar frame", dim, BK_FMT_I420, crease, 50, kErrorUnsupportedFormat},
+      {"bright", bright, kKitNv21, crease, 100, kOk},
+      {"off", dim, kKitNv21, crease, 0, kOk},
+      {"no template", dim, kKitNv21, none, 50, -1501},
+      {"grey template", dim, kKitNv21, grey, 50, -1501},
+      {"two points", dim, kKitNv21, two_points, 50, -1202},
+      {"planar frame", dim, kKitI420, crease, 50, kErrorUnsupportedFormat},
   };
   for (const auto& row : cases) {
     MakeupStage stage = row.face.On(row.format);
@@ -118,7 +118,7 @@ TEST(Eyelid, StaysAwayFromBrightFacesAndBadInput) {
 TEST(Eyelid, KeepsToFrameAndMemory) {
   const Shape crease(drawn_makeup::Crease());
   for (const auto& [x, y] : {std::pair{-290, -50}, {40, -50}, {-128, -250}, {-128, 250}})
-    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV}) {
+    for (const uint32_t format : {kKitNv21, kKitYuyv}) {
       MakeupStage stage = Face(kDimSkin, x, y).On(format);
       EXPECT_EQ(Draw(stage, crease), kOk) << x << ", " << y;
     }

@@ -113,7 +113,7 @@ TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
       SCOPED_TRACE(testing::Message() << feature.name << ", picture " << &picture - pictures);
       double moved = 0;
       for (const int64_t level : {feature.usual, int64_t{100}}) {
-        EyeScene face(picture, BK_FMT_NV21, kScale * kIrisRadius);
+        EyeScene face(picture, kKitNv21, kScale * kIrisRadius);
         const std::vector<uint32_t> before = face.Pixels();
         const double was = MeansOf(&face, picture.points[0]).*feature.part;
         ASSERT_EQ(feature.run(&face, level), kOk);
@@ -133,17 +133,17 @@ TEST(Eyes, FormatsGiveOnePicture) {
   const DrawnPicture picture = Upright();
   for (const Feature& feature : kFeatures) {
     SCOPED_TRACE(feature.name);
-    EyeScene semi_planar(picture, BK_FMT_NV21, kScale * kIrisRadius);
+    EyeScene semi_planar(picture, kKitNv21, kScale * kIrisRadius);
     const std::vector<uint32_t> before = semi_planar.Pixels();
     ASSERT_EQ(feature.run(&semi_planar, 100), kOk);
     const std::vector<uint32_t> after = semi_planar.Pixels();
     const double mean = MeansOf(&semi_planar, picture.points[0]).*feature.part;
-    for (const uint32_t format : {BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+    for (const uint32_t format : {kKitNv12, kKitI420, kKitYuyv}) {
       EyeScene face(picture, format, kScale * kIrisRadius);
       for (int i = 0; i < kSide * kSide; ++i) BK_SetPixel(&face.scene().frame(), i % kSide, i / kSide, before[i]);
       ASSERT_EQ(feature.run(&face, 100), kOk);
       EXPECT_NEAR(MeansOf(&face, picture.points[0]).*feature.part, mean, 1) << format;
-      EXPECT_TRUE(format == BK_FMT_YUYV || face.Pixels() == after) << format;
+      EXPECT_TRUE(format == kKitYuyv || face.Pixels() == after) << format;
     }
   }
 }
@@ -151,10 +151,10 @@ TEST(Eyes, FormatsGiveOnePicture) {
 // The makeup engine's masks hold 1 outside the lids, which must not count.
 TEST(Eyes, MasksWithOnesOutsideTheLids) {
   const DrawnPicture picture = Upright();
-  EyeScene face(picture, BK_FMT_NV21, kScale * kIrisRadius);
+  EyeScene face(picture, kKitNv21, kScale * kIrisRadius);
   const std::vector<uint32_t> before = face.Pixels();
   const auto& points = picture.points[0];
-  const BK_Rect rect = {168, 164, 236, 204};
+  const kit::Rect rect = {168, 164, 236, 204};
   OwnedPlane mask(nullptr, rect.right - rect.left, rect.bottom - rect.top);
   for (int y = 0; y < mask->height; ++y)
     for (int x = 0; x < mask->width; ++x)
@@ -174,7 +174,7 @@ TEST(Eyes, SmallEyesOnEvenSkin) {
   picture.AddFace(5, 3, kSmall);
   for (int i = 0; i < 256 * 256; ++i)
     if (picture.At(i % 256, i / 256) == 0xF0F0F0) picture.Set(i % 256, i / 256, 0xB0B0B0);
-  EyeScene face(picture, BK_FMT_NV21, kSmall * kIrisRadius);
+  EyeScene face(picture, kKitNv21, kSmall * kIrisRadius);
   const auto whites = [&](int eye) {
     double sum = 0, count = 0;
     for (int y = 0; y < 256; ++y)
@@ -195,7 +195,7 @@ TEST(Eyes, SmallIrisesKeepTheirLight) {
   picture.AddFace(0, 0, kSmall);
   const int x = static_cast<int>(picture.points[0][120][0]) - 3, y = static_cast<int>(picture.points[0][120][1]) - 3;
   for (int i = 0; i < 4; ++i) picture.Set(x + i % 2, y + i / 2, 0xC8C8C8);
-  EyeScene face(picture, BK_FMT_NV21, kSmall * kIrisRadius);
+  EyeScene face(picture, kKitNv21, kSmall * kIrisRadius);
   const auto light = [&] {
     int sum = 0;
     for (int i = 0; i < 4; ++i) sum += face.scene().Luma(x + i % 2, y + i / 2);
@@ -230,7 +230,7 @@ TEST(Eyes, OneFaceDoesNotStopTheOthers) {
   DrawnPicture picture(820, 820);
   picture.AddFace(0, 0, 0.8);
   picture.AddFace(400, 400, 0.8);
-  EyeScene face(picture, BK_FMT_NV21, 0.8 * kIrisRadius);
+  EyeScene face(picture, kKitNv21, 0.8 * kIrisRadius);
   face.context()->face_landmarks[0].count = 0;
   for (const Feature& feature : kFeatures) {
     const std::vector<uint32_t> before = face.Pixels();
@@ -248,7 +248,7 @@ TEST(Eyes, ThreadsGiveTheSameBytesWherePartsMeet) {
   picture.AddFace(0, 0, 0.55);
   std::vector<uint32_t> first;
   for (int i = 0; i < 100; ++i) {
-    EyeScene face(picture, BK_FMT_NV21, 0.55 * kIrisRadius);
+    EyeScene face(picture, kKitNv21, 0.55 * kIrisRadius);
     ASSERT_EQ(EnhanceBrows(&face, 100, 100), kOk);
     ASSERT_EQ(Brighten(&face, 100, 100, 100), kOk);
     ASSERT_EQ(DrawPupilLine(&face, 100), kOk);
@@ -264,7 +264,7 @@ TEST(Eyes, LackOfMemoryIsTold) {
   for (const Feature& feature : kFeatures) {
     SCOPED_TRACE(feature.name);
     const auto run = [&](int64_t failing, Result* result, bool* failed) {
-      EyeScene face(picture, BK_FMT_NV21, 0.55 * kIrisRadius);
+      EyeScene face(picture, kKitNv21, 0.55 * kIrisRadius);
       platform::FailAllocation(failing);
       *result = feature.run(&face, 100);
       *failed = platform::FailAllocation(0) == 0;
@@ -294,7 +294,7 @@ TEST(Eyes, BrowHair) {
   DrawnPicture picture = Upright();
   for (uint8_t& value : picture.bgr) value = static_cast<uint8_t>(value * 6 / 10);
   for (auto& p : picture.points[0]) p[0] += 0.4f;  // landmarks count from a pixel's corner
-  EyeScene face(picture, BK_FMT_NV21, kScale * kIrisRadius);
+  EyeScene face(picture, kKitNv21, kScale * kIrisRadius);
   const std::vector<uint32_t> before = face.Pixels();
   ASSERT_EQ(EnhanceBrows(&face, 1), kOk);
   const std::vector<uint32_t> after = face.Pixels();

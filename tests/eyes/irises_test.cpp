@@ -22,7 +22,7 @@ struct Eyes {
       circles[eye] = {static_cast<int32_t>(pupil[0]), static_cast<int32_t>(pupil[1]), std::lround(8 * scale)};
     }
   }
-  MakeupStage On(uint32_t format = BK_FMT_NV21) const {
+  MakeupStage On(uint32_t format = kKitNv21) const {
     return MakeupStage(picture.bgr, 512, 512, picture.points[0], format);
   }
   Result GiveTo(const MakeupStage& stage) const { return QIRIS_SetEyeInfo(stage.context, &circles[0], &circles[1]); }
@@ -155,10 +155,10 @@ TEST(Irises, HaveNoFlatSides) {
   const Shape lens({51, 16, 16, {std::vector<uint8_t>(768, 255)}, {}});
   for (const int shift : {0, 1}) {
     const Eyes eyes(-128 + shift, -50 + shift);
-    const MakeupStage before = eyes.On(BK_FMT_YUV);
+    const MakeupStage before = eyes.On(kKitYuv);
     for (const bool as_lens : {false, true}) {
       SCOPED_TRACE(testing::Message() << shift << ", " << as_lens);
-      MakeupStage stage = eyes.On(BK_FMT_YUV);
+      MakeupStage stage = eyes.On(kKitYuv);
       ASSERT_EQ(eyes.GiveTo(stage), kOk);
       ASSERT_EQ(as_lens ? DrawLenses(stage, lens, 100) : DrawColour(stage, colour, 100), kOk);
       for (const auto& [x, y, r] : eyes.circles) {
@@ -181,7 +181,7 @@ TEST(Irises, LookTheSameInEveryFormat) {
     MakeupStage reference = eyes.On();
     ASSERT_EQ(eyes.GiveTo(reference), kOk);
     ASSERT_EQ(DrawAll(reference, 60), kOk);
-    for (const uint32_t format : {BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420}) {
+    for (const uint32_t format : {kKitNv12, kKitYuyv, kKitI420}) {
       SCOPED_TRACE(format);
       MakeupStage stage = eyes.On(format);
       ASSERT_EQ(eyes.GiveTo(stage), kOk);

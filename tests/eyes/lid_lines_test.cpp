@@ -1,5 +1,6 @@
 // Liner and lashes. Most faces here are landmarks on even skin: what gets darker is ink.
 #include <cmath>
+#include <cstring>
 #include <functional>
 
 #include "features/eyes/eyes.h"
@@ -159,6 +160,31 @@ TEST(LidLines, LashesKeepTheirOwnMapsAfterLiner) {
   EXPECT_FALSE(Equal(elsewhere, alone));
 }
 
+// A map fits the template that it was made for.
+TEST(LidLines, NewTemplatesGetMapsOfTheirOwn) {
+  const Shape first(Band(drawn_makeup::kUpperLid)), second(Band(drawn_makeup::kLowerLid));
+  const Material& liner = second.material;
+  std::vector<int32_t> record = {5, 3};  // a pack of this liner alone
+  record.insert(record.end(), liner.points.begin(), liner.points.end());
+  record.insert(record.end(), {0, liner.width, liner.height, 17, liner.width});
+  std::vector<uint8_t> pack(4 * record.size());
+  std::memcpy(pack.data(), record.data(), pack.size());
+  pack.insert(pack.end(), liner.planes[0].begin(), liner.planes[0].end());
+  MakeupStage alone = Even(Face());
+  ASSERT_EQ(Draw(kLiner, alone, &second), kOk);
+  for (const bool packed : {false, true}) {
+    MakeupStage after = Even(Face()), elsewhere = Even(Face());
+    std::swap(after.image, elsewhere.image);
+    ASSERT_EQ(Draw(kLiner, after, &first), kOk);
+    std::swap(after.image, elsewhere.image);
+    if (packed) {
+      ASSERT_EQ(MK_LoadMaterialPack(after.context, pack.data(), static_cast<int64_t>(pack.size())), kOk);
+    }
+    ASSERT_EQ(Draw(kLiner, after, packed ? nullptr : &second), kOk);
+    EXPECT_TRUE(Equal(after, alone)) << packed;
+  }
+}
+
 TEST(LidLines, LashesFadeInBrightLight) {
   const Shape band(Band(drawn_makeup::kUpperLid));
   const struct {
@@ -186,7 +212,7 @@ Material Blue() {
 
 TEST(LidLines, ColouredLinersTintPackedFrames) {
   const Shape blue(Blue()), black(drawn_makeup::Liner());
-  const auto stage = [] { return MakeupStage(Skin({64, 80, 120}), kSide, kSide, Face(), BK_FMT_YUYV); };
+  const auto stage = [] { return MakeupStage(Skin({64, 80, 120}), kSide, kSide, Face(), kKitYuyv); };
   const MakeupStage before = stage();
   MakeupStage tinted = stage(), inked = stage();
   ASSERT_EQ(Draw(kLiner, tinted, &blue, nullptr, 50), kOk);
@@ -222,14 +248,14 @@ TEST(LidLines, RefuseWhatTheyCannotDraw) {
     int64_t level;
     int code;
   } cases[] = {
-      {"off", kLiner, liner, BK_FMT_NV21, 0, kOk},
-      {"no template", kLiner, none, BK_FMT_NV21, 100, kOk},
-      {"liner with two points", kLiner, short_liner, BK_FMT_NV21, 100, -1202},
-      {"lashes with two points", kLashes, short_liner, BK_FMT_NV21, 100, -1202},
-      {"packed liner", kLiner, colours, BK_FMT_YUYV, 100, -1502},
-      {"coloured lashes", kLashes, blue, BK_FMT_YUYV, 100, -1502},
-      {"coloured liner on planes", kLiner, blue, BK_FMT_NV21, 100, kOk},
-      {"coloured liner with two points", kLiner, short_blue, BK_FMT_YUYV, 100, kOk},
+      {"off", kLiner, liner, kKitNv21, 0, kOk},
+      {"no template", kLiner, none, kKitNv21, 100, kOk},
+      {"liner with two points", kLiner, short_liner, kKitNv21, 100, -1202},
+      {"lashes with two points", kLashes, short_liner, kKitNv21, 100, -1202},
+      {"packed liner", kLiner, colours, kKitYuyv, 100, -1502},
+      {"coloured lashes", kLashes, blue, kKitYuyv, 100, -1502},
+      {"coloured liner on planes", kLiner, blue, kKitNv21, 100, kOk},
+      {"coloured liner with two points", kLiner, short_blue, kKitYuyv, 100, kOk},
   };
   for (const auto& row : cases) {
     const auto stage = [&] { return MakeupStage(Skin({60, 60, 60}), kSide, kSide, Face(), row.format); };
@@ -255,7 +281,7 @@ TEST(LidLines, KeepToFrameAndMemory) {
     return Draw(kLashes, stage, &lashes, &lower_lashes);
   };
   for (const auto& [x, y] : {std::pair{-170, 0}, {170, 0}, {0, -146}, {0, 366}, {-2000, 9000}})
-    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV}) {
+    for (const uint32_t format : {kKitNv21, kKitYuyv}) {
       MakeupStage stage(Skin({60, 60, 60}), kSide, kSide, Face(10, x, y), format);
       EXPECT_EQ(draw(stage), kOk) << x << ", " << y;
       EXPECT_EQ(Draw(kLiner, stage, &blue), kOk) << x << ", " << y;

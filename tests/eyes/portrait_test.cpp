@@ -46,7 +46,7 @@ TEST(EyesOfThePortrait, AreFoundWithoutMasks) {
   picture.rects = {photo.rect};
   for (const bool with_masks : {true, false}) {
     SCOPED_TRACE(with_masks);
-    EyeScene face(picture, BK_FMT_NV21, kRadius);
+    EyeScene face(picture, kKitNv21, kRadius);
     const EyeLumas before = MeansOf(&face, points);
     const std::vector<uint32_t> pixels = face.Pixels();
     const eyes::Iris irises[2] = {eyes::IrisOf(*face.context(), 0, 0), eyes::IrisOf(*face.context(), 0, 1)};

@@ -112,7 +112,7 @@ double Degrees(const Eigen::Matrix4f& one, const Eigen::Matrix4f& other) {
 }
 
 TEST_F(Face3D, RefusesABrokenModel) {
-  const EmbeddedBytes record = EmbeddedFile("tables/face_model.bin");
+  const EmbeddedBytes record = EmbeddedFaceModel();
   const size_t triangles = reinterpret_cast<const uint8_t*>(state_->model.triangles.data()) - record.data;
   const size_t landmarks = reinterpret_cast<const uint8_t*>(state_->model.outline[20].data()) - record.data;
   const struct {

@@ -11,7 +11,7 @@ namespace {
 
 // An evenly grey picture with the landmarks of a face whose contour is 300 pixels wide.
 struct Canvas {
-  Canvas() : grey(nullptr, BK_FMT_NV21, 640, 640) {
+  Canvas() : grey(nullptr, kKitNv21, 640, 640) {
     std::fill_n(grey->plane[0], int64_t{grey->pitch[0]} * 640, 170);
     std::fill_n(grey->plane[1], int64_t{grey->pitch[1]} * 320, 128);
     const float scale = 300 / (kCanonicalFace[36][0] - kCanonicalFace[0][0]);

@@ -18,7 +18,7 @@ constexpr uint64_t kStill = 0x100010;
 
 // A drawn picture as the caller hands it over.
 struct Photo {
-  explicit Photo(const DrawnPicture& picture, uint32_t format = BK_FMT_NV21)
+  explicit Photo(const DrawnPicture& picture, uint32_t format = kKitNv21)
       : drawn(picture), pixels(FrameOf(picture.bgr, picture.width, picture.height, format)) {
     for (size_t i = 0; i < drawn.points.size(); ++i) {
       const auto& r = drawn.rects[i];
@@ -71,7 +71,7 @@ DrawnPicture OneFace(uint32_t skin = DrawnPicture::kSkin) {
 
 TEST(FaceColor, IsThatOfBareSkinInEveryFormat) {
   Engine engine;
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitI420, kKitYuyv}) {
     const Photo photo(OneFace(), format);
     uint32_t colour = 0;
     ASSERT_EQ(engine.Measure(photo, &colour), 0) << std::hex << format;
@@ -323,7 +323,7 @@ TEST(ColourVotes, SpreadOverTheNearestLevels) {
 TEST(SkinRefinement, FollowsItsRules) {
   std::mt19937 random(7);
   for (const auto& [width, height, scale] : {std::tuple{40, 30, 4}, {17, 9, 2}, {64, 64, 2}}) {
-    OwnedImage image(nullptr, BK_FMT_NV21, width * scale, height * scale);
+    OwnedImage image(nullptr, kKitNv21, width * scale, height * scale);
     for (int64_t i = 0; i < int64_t{image->pitch[0]} * image->height * 3 / 2; ++i) {
       image->buffer[i] = static_cast<uint8_t>(100 + random() % 60);
     }

@@ -62,7 +62,7 @@ class DrawnFace {
       }
     const auto point = [&eye](double along, double across) {
       const Spot spot = eye.At(along, across);
-      return BK_Point{static_cast<int>(spot.x), static_cast<int>(spot.y)};
+      return kit::Point{static_cast<int>(spot.x), static_cast<int>(spot.y)};
     };
     eyes[count_++] = {{point(-0.5, 0), point(0, -0.22), point(0.5, 0), point(0, 0.14)},
                       {mask.data(), 2 * reach, {left, top, left + 2 * reach, top + 2 * reach}}};
@@ -151,7 +151,7 @@ TEST(IrisSearch, LooksBetweenTheLidsOnly) {
 TEST(IrisSearch, NeedsNoMaskWhereItKnowsTheLids) {
   const auto pair = PairOfEyes(200, 200, 80, 0.5, {0.08, 0});
   DrawnFace face(400, 400);
-  std::vector<BK_Point> outlines[2];
+  std::vector<kit::Point> outlines[2];
   for (int i = 0; i < 2; ++i) {
     face.Draw(pair[i]);
     for (const auto& [along, height] : {std::pair{-0.5, 0.0},
@@ -187,7 +187,7 @@ TEST(IrisSearch, RefusesWhatItCantRead) {
   face.eyes[0].mask.data = nullptr;
   EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
   face.eyes[0] = eye;
-  for (BK_Point& point : face.eyes[0].points) point = eye.points[0];
+  for (kit::Point& point : face.eyes[0].points) point = eye.points[0];
   EXPECT_EQ(face.Search(found), kErrorInvalidArgument);
   face.eyes[0] = face.eyes[1];
   EXPECT_EQ(face.Search(found), kErrorInvalidArgument);

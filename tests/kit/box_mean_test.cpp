@@ -125,13 +125,13 @@ void CheckElements(uint32_t code, int64_t low, int64_t high) {
 }
 
 VECTOR_TEST(KitBoxMean, Shorts) {
-  CheckElements<int16_t>(BK_S16, -32768, 32767);
-  CheckElements<uint16_t>(BK_U16, 0, 500);
+  CheckElements<int16_t>(kit::kS16, -32768, 32767);
+  CheckElements<uint16_t>(kit::kU16, 0, 500);
   std::vector<uint16_t> white(20 * 20, 65535), mean = white;  // the largest sums there are
-  BK_Buffer buffer = {reinterpret_cast<uint8_t*>(mean.data()), BK_U16, 20, 20, 20};
+  BK_Buffer buffer = {reinterpret_cast<uint8_t*>(mean.data()), kit::kU16, 20, 20, 20};
   ASSERT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &buffer, &buffer, 127), 0);
   EXPECT_EQ(mean, white);
-  BK_Buffer other = {nullptr, BK_U32, 4, 4, 4};
+  BK_Buffer other = {nullptr, kit::kU32, 4, 4, 4};
   EXPECT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &other, &other, 1), kErrorUnsupportedFormat);
 }
 
@@ -173,7 +173,7 @@ VECTOR_TEST(KitBoxMean, Clipped) {
         return plain ? sum / area : (sum + area / 2) / area;
       });
     const auto run_filter = [&](Bytes& to) {
-      return BK_BoxMeanClipped(nullptr, in.data(), in.pitch(), BK_U8, to.data(), to.pitch(), BK_U8, width,
+      return BK_BoxMeanClipped(nullptr, in.data(), in.pitch(), kit::kU8, to.data(), to.pitch(), kit::kU8, width,
                                static_cast<uint32_t>(height), static_cast<uint32_t>(side));
     };
     ASSERT_EQ(run_filter(out), 0);
@@ -218,11 +218,11 @@ TEST(KitBoxMean, FadesOutsideThePlane) {
 TEST(KitBoxMean, IntegralImage) {
   Bytes in(5, 4);
   uint32_t sums[5 * 6], squares[5 * 6];
-  for (const int32_t code : {BK_U8, BK_S8}) {
+  for (const int32_t code : {kit::kU8, kit::kS8}) {
     BK_IntegralImage(in.data(), static_cast<uint32_t>(in.pitch()), code, sums, squares, 6, 5, 4);
     int64_t sum = 0, square = 0;
     for (int64_t i = 0; i < 6; ++i) {
-      const int64_t value = code == BK_U8 ? in.At(i % 3, i / 3) : static_cast<int8_t>(in.At(i % 3, i / 3));
+      const int64_t value = code == kit::kU8 ? in.At(i % 3, i / 3) : static_cast<int8_t>(in.At(i % 3, i / 3));
       sum += value;
       square += value * value;
     }

@@ -12,8 +12,8 @@ TEST(KitBuffer, FloatsAndBack) {
   uint8_t bytes[256], back[256];
   float floats[256];
   for (int i = 0; i < 256; ++i) bytes[i] = static_cast<uint8_t>(i);
-  const BK_Buffer from = {bytes, BK_U8, 256, 1, 256};
-  BK_Buffer middle = {reinterpret_cast<uint8_t*>(floats), BK_F32, 256, 1, 256}, to = {back, BK_U8, 256, 1, 256};
+  const BK_Buffer from = {bytes, kit::kU8, 256, 1, 256};
+  BK_Buffer middle = {reinterpret_cast<uint8_t*>(floats), kit::kF32, 256, 1, 256}, to = {back, kit::kU8, 256, 1, 256};
   ASSERT_EQ(BK_ConvertBufferU8F32(&from, &middle), 0);
   ASSERT_EQ(BK_ConvertBufferU8F32(&middle, &to), 0);
   EXPECT_TRUE(std::equal(bytes, bytes + 256, back));
@@ -38,7 +38,7 @@ TEST(KitBuffer, Blends) {
 
 // Black and white stay; between them every sample follows the curve of the pixel's brightest one.
 VECTOR_TEST(KitBuffer, Lightens) {
-  for (const uint32_t format : {BK_FMT_BGR, BK_FMT_GREY})
+  for (const uint32_t format : {kKitBgr, kKitGrey})
     for (int run = 0; run < 20; ++run) {
       Picture picture(format, Pick(0, 1) ? 600 : PickSide(), 4), expected = picture;
       Bytes mask(picture->width, picture->height);
@@ -60,14 +60,14 @@ VECTOR_TEST(KitBuffer, Lightens) {
       ASSERT_EQ(BK_BrightenByCurve(nullptr, masked ? &weights : nullptr, picture.get(), strength), 0);
       picture.Expect(expected, "lightened");
     }
-  Picture frame(BK_FMT_NV21, 8, 4);
+  Picture frame(kKitNv21, 8, 4);
   frame.Fill([](int64_t, int64_t) { return 100 << 16 | 0x8080; });
   ASSERT_EQ(BK_BrightenByCurve(nullptr, nullptr, frame.get(), 100), 0);
   EXPECT_GT(frame.Pixel(3, 1) >> 16, 120u);
 }
 
 TEST(KitBuffer, LumaOutAndIn) {
-  for (const uint32_t format : {BK_FMT_GREY, BK_FMT_YUV, BK_FMT_YUYV, BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21}) {
+  for (const uint32_t format : {kKitGrey, kKitYuv, kKitYuyv, kKitI420, kKitNv12, kKitNv21}) {
     Picture picture(format, 10, 6), expected = picture;
     Bytes own(10, 6);
     BK_Image grey = own.Grey();
@@ -84,7 +84,7 @@ TEST(KitBuffer, LumaOutAndIn) {
     ASSERT_EQ(BK_ExchangeLuma(picture.get(), &source, 1, &margins), 0);
     picture.Expect(expected, "luma");
   }
-  Picture picture(BK_FMT_YUV, 10, 6);
+  Picture picture(kKitYuv, 10, 6);
   Bytes small(9, 6);
   BK_Image grey = small.Grey();
   EXPECT_EQ(BK_ExchangeLuma(picture.get(), &grey, 0, nullptr), kErrorInvalidArgument);
@@ -92,8 +92,8 @@ TEST(KitBuffer, LumaOutAndIn) {
 }
 
 TEST(KitBuffer, ChromaOutAndIn) {
-  for (const uint32_t format : {BK_FMT_YUYV, BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21}) {
-    const bool packed = format == BK_FMT_YUYV;
+  for (const uint32_t format : {kKitYuyv, kKitI420, kKitNv12, kKitNv21}) {
+    const bool packed = format == kKitYuyv;
     Picture picture(format, 12, 8);
     Bytes u(6, 4), v(6, 4);
     BK_Buffer planes[] = {u.Buffer(), v.Buffer()};
@@ -121,7 +121,7 @@ TEST(KitBuffer, ChromaOutAndIn) {
 }
 
 TEST(KitBuffer, SplitsChannels) {
-  Picture picture(BK_FMT_BGR, 37, 3);
+  Picture picture(kKitBgr, 37, 3);
   Bytes b(37, 3), g(37, 3), r(37, 3);
   BK_Buffer first = b.Buffer(), second = g.Buffer(), third = r.Buffer();
   ASSERT_EQ(BK_SplitChannels(picture.get(), &first, &second, &third), 0);

@@ -54,8 +54,8 @@ TEST(KitConvert, KnownColours) {
 // All 2^24 colours there and back.
 TEST(KitConvertSlow, EveryColourReturnsWithinOne) {
   constexpr int32_t kSide = 4096;
-  OwnedImage colours(nullptr, BK_FMT_BGR, kSide, kSide), yuv(nullptr, BK_FMT_YUV, kSide, kSide),
-      back(nullptr, BK_FMT_BGR, kSide, kSide);
+  OwnedImage colours(nullptr, kKitBgr, kSide, kSide), yuv(nullptr, kKitYuv, kSide, kSide),
+      back(nullptr, kKitBgr, kSide, kSide);
   for (uint32_t i = 0; i < 1u << 24; ++i)
     for (int c = 0; c < 3; ++c) colours->buffer[3 * i + c] = static_cast<uint8_t>(i >> (8 * c));
   ASSERT_EQ(BK_ConvertImage(colours.get(), yuv.get()), 0);
@@ -67,10 +67,10 @@ TEST(KitConvertSlow, EveryColourReturnsWithinOne) {
 
 VECTOR_TEST(KitConvert, ToColours) {
   for (const uint32_t format : kAllFormats) {
-    if (format == BK_FMT_GREY || format == BK_FMT_BGR || format == BK_FMT_BGR_PLANES) continue;
+    if (format == kKitGrey || format == kKitBgr || format == kKitBgrPlanes) continue;
     for (int run = 0; run < 12; ++run) {
       const int64_t width = Pick(0, 1) ? 600 : 8 * Pick(1, 20), height = 2 * Pick(1, 5);
-      Picture from(format, width, height), to(BK_FMT_BGR, width, height), expected = to;
+      Picture from(format, width, height), to(kKitBgr, width, height), expected = to;
       const bool yuv = kit::LayoutOf(format)->yuv;
       expected.Fill([&](int64_t x, int64_t y) { return Turned(yuv ? ToRgb(from.Pixel(x, y)) : from.Pixel(x, y)); });
       ASSERT_EQ(BK_ConvertImage(from.get(), to.get()), 0);
@@ -82,12 +82,12 @@ VECTOR_TEST(KitConvert, ToColours) {
 // Chroma samples are means over the pixels that share them; which mean depends on the format.
 VECTOR_TEST(KitConvert, FromColours) {
   for (const uint32_t format : kAllFormats) {
-    if (format == BK_FMT_BGR || format == BK_FMT_BGR_PLANES) continue;
+    if (format == kKitBgr || format == kKitBgrPlanes) continue;
     const pixels::Layout& layout = *kit::LayoutOf(format);
-    const bool late = format == BK_FMT_NV12 || format == BK_FMT_NV21 || format == BK_FMT_Y8U4V4;
+    const bool late = format == kKitNv12 || format == kKitNv21 || format == kKitY8U4V4;
     for (int run = 0; run < 12; ++run) {
       const int64_t width = Pick(0, 1) ? 600 : 8 * Pick(1, 20), height = 2 * Pick(1, 5);
-      Picture from(BK_FMT_BGR, width, height), to(format, width, height), expected = to;
+      Picture from(kKitBgr, width, height), to(format, width, height), expected = to;
       const auto rgb = [&](int64_t x, int64_t y) { return Turned(from.Pixel(x, y)); };
       expected.Fill([&](int64_t x, int64_t y) -> uint32_t {
         if (!layout.yuv) return rgb(x, y);
@@ -113,9 +113,8 @@ VECTOR_TEST(KitConvert, FromColours) {
 }
 
 TEST(KitConvert, RefusesOtherPairs) {
-  for (const auto& [from, to] : {std::pair<uint32_t, uint32_t>{BK_FMT_GREY, BK_FMT_BGR},
-                                 {BK_FMT_YUV, BK_FMT_I420},
-                                 {BK_FMT_BGR, BK_FMT_BGR_PLANES}}) {
+  for (const auto& [from, to] :
+       {std::pair<uint32_t, uint32_t>{kKitGrey, kKitBgr}, {kKitYuv, kKitI420}, {kKitBgr, kKitBgrPlanes}}) {
     Picture source(from, 8, 8), destination(to, 8, 8), before = destination;
     EXPECT_EQ(BK_ConvertImage(source.get(), destination.get()), kErrorUnsupportedFormat);
     destination.Expect(before, "refused");
@@ -124,8 +123,8 @@ TEST(KitConvert, RefusesOtherPairs) {
 
 // Packed 4:2:2 may grow into its own buffer.
 TEST(KitConvert, GrowsInPlace) {
-  Picture colours(BK_FMT_BGR, 520, 3), separate(BK_FMT_BGR, 520, 3);
-  BK_Image yuyv = {520, 3, BK_FMT_YUYV, 0, {1040}, {}, colours->buffer};
+  Picture colours(kKitBgr, 520, 3), separate(kKitBgr, 520, 3);
+  BK_Image yuyv = {520, 3, kKitYuyv, 0, {1040}, {}, colours->buffer};
   colours->pitch[0] = 3 * 520;
   ASSERT_EQ(BK_ConvertImage(&yuyv, separate.get()), 0);
   ASSERT_EQ(BK_ConvertImage(&yuyv, colours.get()), 0);
@@ -152,7 +151,7 @@ TEST(KitConvert, HueSaturationIntensity) {
 }
 
 TEST(KitConvert, GreenRedRatio) {
-  Picture colours(BK_FMT_BGR, 2, 1), yuv(BK_FMT_YUV, 2, 1);
+  Picture colours(kKitBgr, 2, 1), yuv(kKitYuv, 2, 1);
   colours.Fill([](int64_t x, int64_t) { return x == 0 ? 0x3264C8u : 0x3296C8u - 0x64u; });
   ASSERT_EQ(BK_ConvertImage(colours.get(), yuv.get()), 0);
   uint8_t ratio[2];
@@ -163,15 +162,15 @@ TEST(KitConvert, GreenRedRatio) {
 
 // Frames into three bytes a pixel and back.
 VECTOR_TEST(KitConvert, FramesAsYuvAndBack) {
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420, BK_FMT_NV16, BK_FMT_UYVY,
-                                BK_FMT_I422, BK_FMT_YVYU_TURNED, BK_FMT_I444}) {
+  for (const uint32_t format :
+       {kKitNv21, kKitNv12, kKitYuyv, kKitI420, kKitNv16, kKitUyvy, kKitI422, kKitYvyuTurned, kKitI444}) {
     for (int run = 0; run < 8; ++run) {
       const int64_t width = Pick(0, 1) ? 600 : 2 * Pick(1, 70), height = 2 * Pick(1, 5);
-      Picture frame(format, width, height), yuv(BK_FMT_YUV, width, height), expected = yuv;
+      Picture frame(format, width, height), yuv(kKitYuv, width, height), expected = yuv;
       expected.Fill([&](int64_t x, int64_t y) { return frame.Pixel(x, y); });
       BK_DownscaleImage(frame.get(), yuv.get(), 1, 1);
       yuv.Expect(expected, "frame to YUV");
-      Picture changed(BK_FMT_YUV, width, height), back = frame, pixel_by_pixel = frame;
+      Picture changed(kKitYuv, width, height), back = frame, pixel_by_pixel = frame;
       pixel_by_pixel.Fill([&](int64_t x, int64_t y) { return changed.Pixel(x, y); });
       BK_DownscaleImage(changed.get(), back.get(), 1, 1);
       back.Expect(pixel_by_pixel, "YUV to frame");

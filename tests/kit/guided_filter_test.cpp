@@ -104,15 +104,15 @@ VECTOR_TEST(KitGuidedFilter, ForSkin) {
     Bytes guide(width, height), in(width, height), out(width, height), weights(width, height), expected = out;
     const bool masked = run % 2 == 1;
     // Reduced planes and enlarged coefficients come from the resizers.
-    OwnedBuffer g(nullptr, BK_U8, static_cast<int32_t>(sw), static_cast<int32_t>(sh)),
-        x(nullptr, BK_U8, static_cast<int32_t>(sw), static_cast<int32_t>(sh));
+    OwnedBuffer g(nullptr, kit::kU8, static_cast<int32_t>(sw), static_cast<int32_t>(sh)),
+        x(nullptr, kit::kU8, static_cast<int32_t>(sw), static_cast<int32_t>(sh));
     BK_Buffer guide_buffer = guide.Buffer(), in_buffer = in.Buffer(), out_buffer = out.Buffer();
     ASSERT_EQ(BK_ResizeBuffer(nullptr, &guide_buffer, g.get(), 0), 0);
     ASSERT_EQ(BK_ResizeBuffer(nullptr, &in_buffer, x.get(), 0), 0);
     OwnedBuffer small[2], full[2];
     for (int i = 0; i < 2; ++i) {
-      small[i] = OwnedBuffer(nullptr, BK_S16, static_cast<int32_t>(sw), static_cast<int32_t>(sh));
-      full[i] = OwnedBuffer(nullptr, BK_S16, static_cast<int32_t>(width), static_cast<int32_t>(height));
+      small[i] = OwnedBuffer(nullptr, kit::kS16, static_cast<int32_t>(sw), static_cast<int32_t>(sh));
+      full[i] = OwnedBuffer(nullptr, kit::kS16, static_cast<int32_t>(width), static_cast<int32_t>(height));
     }
     const auto shorts = [](const OwnedBuffer& buffer, int64_t i, int64_t j) -> int16_t& {
       return reinterpret_cast<int16_t*>(buffer->data)[j * buffer->stride + i];

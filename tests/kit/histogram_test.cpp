@@ -25,15 +25,14 @@ TEST(KitHistogram, CountsOnAGrid) {
 }
 
 TEST(KitHistogram, EveryFormatsValue) {
-  for (const uint32_t format :
-       {BK_FMT_GREY, BK_FMT_YUYV, BK_FMT_RGB, BK_FMT_BGR, BK_FMT_I420, BK_FMT_NV12, BK_FMT_NV21}) {
+  for (const uint32_t format : {kKitGrey, kKitYuyv, kKitRgb, kKitBgr, kKitI420, kKitNv12, kKitNv21}) {
     Picture picture(format, 6, 2);
     picture.Fill([](int64_t, int64_t) { return 10 << 16 | 20 << 8 | 31; });
     uint32_t histogram[256];
     ASSERT_EQ(BK_ImageHistogram(picture.get(), histogram), 0);
-    EXPECT_EQ(histogram[format == BK_FMT_RGB || format == BK_FMT_BGR ? 20 : 10], 12u);
+    EXPECT_EQ(histogram[format == kKitRgb || format == kKitBgr ? 20 : 10], 12u);
   }
-  Picture other(BK_FMT_I422, 6, 2);
+  Picture other(kKitI422, 6, 2);
   uint32_t histogram[256] = {5};
   EXPECT_EQ(BK_ImageHistogram(other.get(), histogram), kErrorUnsupportedFormat);
   EXPECT_EQ(Samples(histogram), 0u);
@@ -78,13 +77,13 @@ TEST(KitHistogram, MedianAndLargest) {
     std::vector<uint16_t> sorted = words;
     std::sort(sorted.begin(), sorted.end());
     const auto n = static_cast<int64_t>(words.size());
-    EXPECT_EQ(BK_ArgMax(words.data(), n, BK_U16), std::max_element(words.begin(), words.end()) - words.begin());
-    EXPECT_EQ(BK_SelectMedian(bytes.data(), n, BK_U8), sorted[words.size() / 2]);
-    EXPECT_EQ(BK_SelectMedian(words.data(), n, BK_U16), sorted[words.size() / 2]);
+    EXPECT_EQ(BK_ArgMax(words.data(), n, kit::kU16), std::max_element(words.begin(), words.end()) - words.begin());
+    EXPECT_EQ(BK_SelectMedian(bytes.data(), n, kit::kU8), sorted[words.size() / 2]);
+    EXPECT_EQ(BK_SelectMedian(words.data(), n, kit::kU16), sorted[words.size() / 2]);
   }
   uint32_t other[] = {3, 1};
-  EXPECT_EQ(BK_SelectMedian(other, 2, BK_U32), -1);
-  EXPECT_EQ(BK_ArgMax(other, 2, BK_U8), -1);
+  EXPECT_EQ(BK_SelectMedian(other, 2, kit::kU32), -1);
+  EXPECT_EQ(BK_ArgMax(other, 2, kit::kU8), -1);
 }
 
 }  // namespace

@@ -15,12 +15,12 @@ struct Allocation {
 };
 
 TEST(KitImage, AllocatesAligned) {
-  for (const Allocation& a : {Allocation{BK_FMT_I420, 6, 4, 8, 32, 40},
-                              {BK_FMT_NV12, 6, 4, 8, 32, 0},
-                              {BK_FMT_BGR, 5, 2, 16, 0, 0},
-                              {BK_FMT_RGB565, 3, 2, 8, 0, 0},
-                              {BK_FMT_UYVY, 3, 2, 8, 0, 0},
-                              {BK_FMT_I444, 5, 3, 8, 24, 48}}) {
+  for (const Allocation& a : {Allocation{kKitI420, 6, 4, 8, 32, 40},
+                              {kKitNv12, 6, 4, 8, 32, 0},
+                              {kKitBgr, 5, 2, 16, 0, 0},
+                              {kKitRgb565, 3, 2, 8, 0, 0},
+                              {kKitUyvy, 3, 2, 8, 0, 0},
+                              {kKitI444, 5, 3, 8, 24, 48}}) {
     OwnedImage image(nullptr, a.format, a.width, a.height);
     ASSERT_TRUE(image);
     EXPECT_EQ(image->pitch[0], a.pitch);
@@ -32,14 +32,14 @@ TEST(KitImage, AllocatesAligned) {
 TEST(KitImage, RefusesWhatCannotBe) {
   BK_Image image;
   EXPECT_EQ(BK_AllocImage(nullptr, &image, 0x5000013, 8, 8), kErrorUnsupportedFormat);
-  EXPECT_EQ(BK_AllocImage(nullptr, &image, BK_FMT_BGR, 30000, 30000), kErrorNoMemory);
-  EXPECT_EQ(BK_AllocImage(nullptr, &image, BK_FMT_BGR, -1, 5), kErrorNoMemory);
+  EXPECT_EQ(BK_AllocImage(nullptr, &image, kKitBgr, 30000, 30000), kErrorNoMemory);
+  EXPECT_EQ(BK_AllocImage(nullptr, &image, kKitBgr, -1, 5), kErrorNoMemory);
   EXPECT_EQ(image.buffer, nullptr);
   BK_Plane plane;
   EXPECT_EQ(BK_PlaneAlloc(nullptr, &plane, 1 << 20, 1 << 20), kErrorNoMemory);
   BK_Buffer buffer = {};
-  EXPECT_EQ(BK_AllocBuffer(nullptr, &buffer, BK_F32, 1 << 15, 1 << 15), kErrorNoMemory);
-  EXPECT_EQ(BK_AllocBuffer(nullptr, &buffer, BK_U8, 5, -1), kErrorNoMemory);
+  EXPECT_EQ(BK_AllocBuffer(nullptr, &buffer, kit::kF32, 1 << 15, 1 << 15), kErrorNoMemory);
+  EXPECT_EQ(BK_AllocBuffer(nullptr, &buffer, kit::kU8, 5, -1), kErrorNoMemory);
   // Faces are often cut down to nothing.
   const int64_t blocks = platform::LiveHeapBlocks();
   {
@@ -56,7 +56,7 @@ TEST(KitImage, PixelsLieWhereTheFormatSays) {
     picture.Fill([](int64_t x, int64_t y) {
       return static_cast<uint32_t>((10 * y + x) << 16 | (x / 2 + 90) << 8 | (y / 2 + 40));
     });
-    const bool grey = format == BK_FMT_GREY, narrow = format == BK_FMT_RGB565;
+    const bool grey = format == kKitGrey, narrow = format == kKitRgb565;
     const uint32_t expected = (10 * 5 + 6) << 16 | 93 << 8 | 42;
     EXPECT_EQ(picture.Pixel(6, 5), expected & (grey ? 0xFF0000 : narrow ? 0xF8FCF8 : 0xFFFFFF)) << std::hex << format;
   }
@@ -65,12 +65,12 @@ TEST(KitImage, PixelsLieWhereTheFormatSays) {
     BK_Image image = {2, 1, format, 0, {4}, {}, bytes};
     return BK_GetPixel(&image, x, 0);
   };
-  EXPECT_EQ(pixel(BK_FMT_YUYV, yuyv, 1), 0x030204u);
-  EXPECT_EQ(pixel(BK_FMT_YVYU_TURNED, turned, 0), 0x030402u);
-  EXPECT_EQ(pixel(BK_FMT_BGR, bgr, 0), 0x010203u);
+  EXPECT_EQ(pixel(kKitYuyv, yuyv, 1), 0x030204u);
+  EXPECT_EQ(pixel(kKitYvyuTurned, turned, 0), 0x030402u);
+  EXPECT_EQ(pixel(kKitBgr, bgr, 0), 0x010203u);
   EXPECT_EQ(pixel(0x3000013, bgr, 0), 0u);
   uint8_t luma[] = {9, 9}, vu[] = {7, 8};
-  BK_Image nv21 = {2, 1, BK_FMT_NV21, 0, {2, 2}, {luma, vu}, nullptr};
+  BK_Image nv21 = {2, 1, kKitNv21, 0, {2, 2}, {luma, vu}, nullptr};
   EXPECT_EQ(BK_GetPixel(&nv21, 1, 0), 0x098080u);  // one row: no chroma at all
   nv21.height = 2;
   EXPECT_EQ(BK_GetPixel(&nv21, 1, 0), 0x090807u);
@@ -78,10 +78,10 @@ TEST(KitImage, PixelsLieWhereTheFormatSays) {
 
 // The last odd column and row share the chroma before them.
 TEST(KitImage, OddSidesUseTheLastChroma) {
-  for (const uint32_t format : {BK_FMT_I420, BK_FMT_NV21, BK_FMT_NV16, BK_FMT_I422, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitI420, kKitNv21, kKitNv16, kKitI422, kKitYuyv}) {
     Picture picture(format, 5, 5);
     EXPECT_EQ(picture.Pixel(4, 4) & 0xFFFF,
-              picture.Pixel(3, format == BK_FMT_I420 || format == BK_FMT_NV21 ? 3 : 4) & 0xFFFF);
+              picture.Pixel(3, format == kKitI420 || format == kKitNv21 ? 3 : 4) & 0xFFFF);
     uint8_t row[5];
     pixels::LoadRow(kit::PixelsOf(*picture.get()), 2, 0, 4, 1, 5, row);
     for (int64_t x = 0; x < 5; ++x) EXPECT_EQ(row[x], picture.Pixel(x, 4) & 255);
@@ -97,7 +97,7 @@ TEST(KitImage, CopiesAndShiftsViews) {
     BK_OffsetImage(&view, 8, 4);
     EXPECT_EQ(BK_GetPixel(&view, 3, 1), from.Pixel(11, 5)) << std::hex << format;
   }
-  Picture a(BK_FMT_NV12, 4, 4), b(BK_FMT_NV21, 4, 4);
+  Picture a(kKitNv12, 4, 4), b(kKitNv21, 4, 4);
   EXPECT_EQ(BK_CopyImage(a.get(), b.get()), kErrorUnsupportedFormat);
 }
 
@@ -110,10 +110,10 @@ TEST(KitImage, ViewsOfBuffersAndPlanes) {
   EXPECT_EQ(part.width, 9);
   EXPECT_EQ(part.height, 3);
   BK_Buffer wide = buffer;
-  wide.code = BK_F32;
+  wide.code = kit::kF32;
   EXPECT_EQ(BK_BufferViewAt(&wide, 1, 0).data, bytes.data() + 4);
   EXPECT_EQ(BK_BufferToPlane(&wide).data, nullptr);
-  Picture frame(BK_FMT_NV21, 8, 4), packed(BK_FMT_YUYV, 8, 4);
+  Picture frame(kKitNv21, 8, 4), packed(kKitYuyv, 8, 4);
   EXPECT_EQ(BK_LumaPlaneOfImage(frame.get()).data, frame->plane[0]);
   EXPECT_EQ(BK_LumaPlaneOfImage(packed.get()).data, nullptr);
 }

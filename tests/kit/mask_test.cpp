@@ -11,19 +11,19 @@ using namespace kit_test;
 
 namespace {
 
-void ExpectRect(const BK_Rect& rect, const BK_Rect& expected) {
+void ExpectRect(const kit::Rect& rect, const kit::Rect& expected) {
   EXPECT_EQ(rect.left, expected.left);
   EXPECT_EQ(rect.top, expected.top);
   EXPECT_EQ(rect.right, expected.right);
   EXPECT_EQ(rect.bottom, expected.bottom);
 }
 
-BK_Rect RandomRect(int64_t width, int64_t height) {
+kit::Rect RandomRect(int64_t width, int64_t height) {
   const auto left = static_cast<int32_t>(Pick(0, width - 1)), top = static_cast<int32_t>(Pick(0, height - 1));
   return {left, top, static_cast<int32_t>(Pick(left, width)), static_cast<int32_t>(Pick(top, height))};
 }
 
-bool Inside(const BK_Rect& rect, int64_t x, int64_t y) {
+bool Inside(const kit::Rect& rect, int64_t x, int64_t y) {
   return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
 }
 
@@ -72,7 +72,7 @@ TEST(KitMask, LargerAndSmaller) {
     BK_Plane plane_a = a.Plane(), plane_b = b.Plane(), plane = out.Plane();
     plane_a.rect = RandomRect(width, height);
     plane_b.rect = RandomRect(width, height);
-    const bool none_a = BK_RectIsEmpty(plane_a.rect), none_b = BK_RectIsEmpty(plane_b.rect);
+    const bool none_a = kit::RectIsEmpty(plane_a.rect), none_b = kit::RectIsEmpty(plane_b.rect);
     BK_MaskMax(&plane_a, &plane_b, &plane);
     expected.Fill([&](int64_t x, int64_t y) {
       if (none_b && !none_a) return a.At(x, y);
@@ -82,7 +82,7 @@ TEST(KitMask, LargerAndSmaller) {
     if (!none_a && !none_b) ExpectRect(plane.rect, BK_RectUnion(&plane_a.rect, &plane_b.rect));
     plane = out.Plane();
     BK_MaskMin(&plane_a, &plane_b, &plane);
-    const BK_Rect both = BK_RectIntersect(&plane_a.rect, &plane_b.rect);
+    const kit::Rect both = BK_RectIntersect(&plane_a.rect, &plane_b.rect);
     expected.Fill([&](int64_t x, int64_t y) {
       if (none_b) return b.At(x, y);
       if (none_a) return uint8_t{0};
@@ -107,7 +107,7 @@ TEST(KitMask, BoundingRects) {
     const int64_t width = PickSide(40), height = PickSide(40);
     Bytes mask(width, height);
     mask.Fill([](int64_t, int64_t) { return 0; });
-    BK_Rect around = {INT32_MAX, INT32_MAX, 0, 0};
+    kit::Rect around = {INT32_MAX, INT32_MAX, 0, 0};
     for (int64_t i = Pick(1, 4); i > 0; --i) {
       const auto x = static_cast<int32_t>(Pick(0, width - 1)), y = static_cast<int32_t>(Pick(0, height - 1));
       mask.At(x, y) = 7;
@@ -126,7 +126,7 @@ TEST(KitMask, BoundingRects) {
     BK_MaskBoundingRect(&plane);
     ExpectRect(plane.rect, {0, 0, 0, 0});
     plane.rect = {};
-    EXPECT_TRUE(BK_RectIsEmpty(BK_BoundingRectNotValue(&plane, 0)));
+    EXPECT_TRUE(kit::RectIsEmpty(BK_BoundingRectNotValue(&plane, 0)));
   }
 }
 
@@ -191,11 +191,11 @@ TEST(KitMask, FloodFillsTheConnectedRegion) {
     mask.Fill([dense](int64_t, int64_t) { return Pick(0, 99) < dense ? 1 : 0; });
     BK_Plane plane = mask.Plane();
     plane.rect = RandomRect(width, height);
-    if (BK_RectIsEmpty(plane.rect)) continue;
+    if (kit::RectIsEmpty(plane.rect)) continue;
     const int64_t x = Pick(plane.rect.left, plane.rect.right - 1), y = Pick(plane.rect.top, plane.rect.bottom - 1);
     Bytes expected = mask;
     int64_t count = 0;
-    BK_Rect around = plane.rect;
+    kit::Rect around = plane.rect;
     if (mask.At(x, y) == 1) {
       std::queue<std::pair<int64_t, int64_t>> open;
       const auto visit = [&](int64_t i, int64_t j) {
@@ -203,9 +203,9 @@ TEST(KitMask, FloodFillsTheConnectedRegion) {
         expected.At(i, j) = 9;
         open.emplace(i, j);
         const auto left = static_cast<int32_t>(i), top = static_cast<int32_t>(j);
-        around = count++ == 0 ? BK_Rect{left, top, left + 1, top + 1}
-                              : BK_Rect{std::min(around.left, left), std::min(around.top, top),
-                                        std::max(around.right, left + 1), std::max(around.bottom, top + 1)};
+        around = count++ == 0 ? kit::Rect{left, top, left + 1, top + 1}
+                              : kit::Rect{std::min(around.left, left), std::min(around.top, top),
+                                          std::max(around.right, left + 1), std::max(around.bottom, top + 1)};
       };
       for (visit(x, y); !open.empty(); open.pop()) {
         const auto [i, j] = open.front();
@@ -236,7 +236,7 @@ TEST(KitMask, Polygons) {
   Bytes mask(10, 10);
   mask.Fill([](int64_t, int64_t) { return 0; });
   BK_Plane plane = mask.Plane();
-  const BK_Point triangle[] = {{0, 0}, {4, 0}, {0, 4}};
+  const kit::Point triangle[] = {{0, 0}, {4, 0}, {0, 4}};
   ASSERT_EQ(BK_FillPolygonMask(nullptr, &plane, triangle, 3, 255), 0);
   ExpectRect(plane.rect, {0, 0, 6, 6});
   Bytes expected(10, 10);
@@ -247,9 +247,9 @@ TEST(KitMask, Polygons) {
   for (int run = 0; run < 300; ++run) {
     Bytes any(PickSide(), PickSide());
     BK_Plane target = any.Plane();
-    BK_Point corners[9];
+    kit::Point corners[9];
     const auto count = static_cast<int32_t>(Pick(3, 9));
-    for (BK_Point& corner : corners)
+    for (kit::Point& corner : corners)
       corner = {static_cast<int32_t>(Pick(-50, 150)), static_cast<int32_t>(Pick(-50, 150))};
     ASSERT_EQ(BK_FillPolygonMask(nullptr, &target, corners, count, 1), 0);
     any.ExpectSurroundings("polygon");

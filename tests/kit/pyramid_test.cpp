@@ -22,7 +22,7 @@ Result Collapse(BK_Pyramid* pyramid) {
 // Taken apart and put together again, the picture is the same, but for the last row where no border stands around it.
 VECTOR_TEST(KitPyramid, ReturnsThePicture) {
   for (const uint32_t format : kAllFormats) {
-    if (format == BK_FMT_RGB565) continue;
+    if (format == kKitRgb565) continue;
     for (const Arrangement& a : {Arrangement{4, 3, 8, true}, {5, 4, 16, true}, {3, 2, 8, false}, {1, 1, 0, true}}) {
       const auto width = static_cast<int32_t>(8 * Pick(1, 30)), height = static_cast<int32_t>(2 * Pick(2, 60));
       Picture picture(format, width, height), before = picture;
@@ -50,7 +50,7 @@ VECTOR_TEST(KitPyramid, ReturnsThePicture) {
 struct PyramidBytes {
   PyramidBytes(Bytes& bytes, int32_t levels, int32_t border) {
     const kit::Border around = {border, border, border, border};
-    EXPECT_EQ(BK_PyrCreate(nullptr, &pyramid, BK_FMT_GREY, static_cast<int32_t>(bytes.width()),
+    EXPECT_EQ(BK_PyrCreate(nullptr, &pyramid, kKitGrey, static_cast<int32_t>(bytes.width()),
                            static_cast<int32_t>(bytes.height()), nullptr, &around, nullptr, levels, 0, 1),
               0);
     const BK_Image grey = bytes.Grey();
@@ -114,7 +114,7 @@ TEST(KitPyramid, ChangesSpread) {
 
 // Colours as luma only: what luma gains, every colour gains.
 TEST(KitPyramid, LumaOfColours) {
-  for (const uint32_t format : {BK_FMT_BGR, BK_FMT_RGB, BK_FMT_RGB565}) {
+  for (const uint32_t format : {kKitBgr, kKitRgb, kKitRgb565}) {
     Picture picture(format, 16, 16);
     picture.Fill([](int64_t, int64_t) { return 0x406080; });
     BK_Pyramid pyramid;
@@ -141,7 +141,7 @@ TEST(KitPyramid, TinyAndWithoutMemory) {
   for (int64_t n = 1; n < 40; ++n) {
     BK_Pyramid pyramid;
     platform::FailAllocation(n);
-    const Result result = BK_PyrCreate(nullptr, &pyramid, BK_FMT_NV21, 64, 48, nullptr, nullptr, nullptr, 4, 3, n % 2);
+    const Result result = BK_PyrCreate(nullptr, &pyramid, kKitNv21, 64, 48, nullptr, nullptr, nullptr, 4, 3, n % 2);
     EXPECT_EQ(result, platform::FailAllocation(0) > 0 ? 0 : kErrorNoMemory);
     BK_PyrDestroy(nullptr, &pyramid);
     EXPECT_EQ(platform::LiveHeapBlocks(), blocks);

@@ -142,8 +142,8 @@ TEST(KitResize, Double) {
 
 TEST(KitResize, ShortsLinearly) {
   int16_t in[] = {0, 100}, out[8] = {};
-  const BK_Buffer from = {reinterpret_cast<uint8_t*>(in), BK_S16, 2, 1, 2};
-  BK_Buffer to = {reinterpret_cast<uint8_t*>(out), BK_S16, 4, 1, 4};
+  const BK_Buffer from = {reinterpret_cast<uint8_t*>(in), kit::kS16, 2, 1, 2};
+  BK_Buffer to = {reinterpret_cast<uint8_t*>(out), kit::kS16, 4, 1, 4};
   ASSERT_EQ(BK_ResizeBuffer(nullptr, &from, &to, 2), 0);
   EXPECT_EQ(out[1], 50);
   EXPECT_EQ(out[3], 100);
@@ -155,15 +155,14 @@ TEST(KitResize, ShortsLinearly) {
 }
 
 TEST(KitResize, ReducesPictures) {
-  for (const uint32_t format :
-       {BK_FMT_NV21, BK_FMT_I420, BK_FMT_YUYV, BK_FMT_UYVY, BK_FMT_YVYU_TURNED, BK_FMT_BGR, BK_FMT_NV16}) {
-    const bool averaged = format == BK_FMT_UYVY || format == BK_FMT_YVYU_TURNED;
+  for (const uint32_t format : {kKitNv21, kKitI420, kKitYuyv, kKitUyvy, kKitYvyuTurned, kKitBgr, kKitNv16}) {
+    const bool averaged = format == kKitUyvy || format == kKitYvyuTurned;
     for (const int64_t factor : {1, 2, 4, 6}) {
       const int64_t width = 2 * Pick(1, 150), height = 2 * Pick(1, 4);
-      Picture in(format, width * factor, height * factor), out(BK_FMT_YUV, width, height), expected = out;
+      Picture in(format, width * factor, height * factor), out(kKitYuv, width, height), expected = out;
       expected.Fill([&](int64_t x, int64_t y) -> uint32_t {
         const uint32_t pixel = in.Pixel(x * factor, y * factor);
-        if (format == BK_FMT_BGR) {
+        if (format == kKitBgr) {
           uint32_t yuv;
           BK_RgbToYuv((pixel & 255) << 16 | (pixel & 0xFF00) | pixel >> 16, &yuv);
           return yuv;
@@ -181,7 +180,7 @@ TEST(KitResize, ReducesPictures) {
     }
   }
   // At its own format the chroma of two pixels is averaged over both.
-  Picture in(BK_FMT_YUYV, 8, 2), out(BK_FMT_YUYV, 4, 1);
+  Picture in(kKitYuyv, 8, 2), out(kKitYuyv, 4, 1);
   BK_DownscaleImage(in.get(), out.get(), 2, 2);
   uint32_t luma = 0, u = 0;
   for (int64_t i = 0; i < 4; ++i) {
@@ -193,7 +192,7 @@ TEST(KitResize, ReducesPictures) {
 
 TEST(KitResize, LumaToAnySize) {
   for (const uint32_t format : kAllFormats) {
-    if (!kit::LayoutOf(format)->yuv || format == BK_FMT_YUV) continue;
+    if (!kit::LayoutOf(format)->yuv || format == kKitYuv) continue;
     Picture in(format, 64, 48);
     Bytes out(PickSide(), PickSide()), expected = out;
     const int64_t step_x = (64 << 16) / out.width(), step_y = (48 << 16) / out.height();
@@ -201,7 +200,7 @@ TEST(KitResize, LumaToAnySize) {
     ASSERT_EQ(BK_ResampleLumaNearest(in.get(), out.data(), out.pitch(), out.width(), out.height()), 0);
     out.Expect(expected, "luma");
   }
-  Picture yuv(BK_FMT_YUV, 8, 8);
+  Picture yuv(kKitYuv, 8, 8);
   uint8_t sample;
   EXPECT_EQ(BK_ResampleLumaNearest(yuv.get(), &sample, 1, 1, 1), kErrorUnsupportedFormat);
 }

@@ -52,10 +52,12 @@ TEST(KitShapes, GrowingOneValue) {
 }
 
 TEST(KitShapes, StaysOnThePlane) {
-  const auto any = [] { return BK_Point{static_cast<int32_t>(Pick(-60, 120)), static_cast<int32_t>(Pick(-60, 120))}; };
+  const auto any = [] {
+    return kit::Point{static_cast<int32_t>(Pick(-60, 120)), static_cast<int32_t>(Pick(-60, 120))};
+  };
   for (int run = 0; run < 600; ++run) {
     Bytes plane(PickSide(60), PickSide(60));
-    const BK_Point points[5] = {any(), any(), any(), any(), any()};
+    const kit::Point points[5] = {any(), any(), any(), any(), any()};
     uint8_t* data = plane.data();
     const int64_t pitch = plane.pitch(), width = plane.width(), height = plane.height();
     BK_DrawLine(data, pitch, width, height, 3, points[0], points[1]);
@@ -85,23 +87,23 @@ TEST(KitShapes, Shapes) {
   EXPECT_EQ(CountOf(plane, 255), 1);
   EXPECT_EQ(plane.At(5, 0), 255);
   clear();
-  const BK_Point outside[] = {{5, -10}};
+  const kit::Point outside[] = {{5, -10}};
   BK_FillPolygon(plane.data(), plane.pitch(), 40, 40, outside, 1, 255, 128);
   EXPECT_EQ(CountOf(plane, 255), 0);
-  const BK_Point triangle[] = {{30, 5}, {39, 15}, {30, 25}};
+  const kit::Point triangle[] = {{30, 5}, {39, 15}, {30, 25}};
   BK_FillPolygon(plane.data(), plane.pitch(), 40, 40, triangle, 3, 255, 128);
   EXPECT_EQ(plane.At(39, 15), 255);
   EXPECT_EQ(plane.At(31, 5), 255);  // one column more on the right
   EXPECT_EQ(plane.At(29, 15), 0);
   EXPECT_NEAR(CountOf(plane, 255), 90 + 30, 12);
   clear();
-  const BK_Point axes[] = {{5, 20}, {20, 12}, {35, 20}, {20, 28}};
+  const kit::Point axes[] = {{5, 20}, {20, 12}, {35, 20}, {20, 28}};
   BK_FillEllipse(plane.data(), plane.pitch(), 40, 40, axes, 255);
   EXPECT_NEAR(CountOf(plane, 255), 3.1416 * 15 * 9, 20);  // the focus is rounded towards the middle
 }
 
 TEST(KitShapes, CircleThroughThreePoints) {
-  const auto same = [](const BK_Point& p0, const BK_Point& p1, const BK_Point& p2, auto inside) {
+  const auto same = [](const kit::Point& p0, const kit::Point& p1, const kit::Point& p2, auto inside) {
     Bytes plane(50, 40), expected = plane;
     expected.Fill([&](int64_t x, int64_t y) { return inside(x, y) ? 255 : plane.At(x, y); });
     BK_FillCircleThrough3(plane.data(), plane.pitch(), 50, 40, p0, p1, p2, 255);
@@ -121,7 +123,7 @@ TEST(KitShapes, CircleThroughThreePoints) {
 
 TEST(KitShapes, Curves) {
   BK_PointList list;
-  const BK_Point arc[] = {{0, 0}, {10, 10}, {20, 0}}, spot[] = {{4, 5}, {4, 5}, {4, 5}}, line[] = {{0, 0}, {40, 0}};
+  const kit::Point arc[] = {{0, 0}, {10, 10}, {20, 0}}, spot[] = {{4, 5}, {4, 5}, {4, 5}}, line[] = {{0, 0}, {40, 0}};
   ASSERT_EQ(BK_SampleQuadCurve3(nullptr, arc, 3, &list), 0);
   ASSERT_EQ(list.count, 21);
   EXPECT_NEAR(list.points[10].x, 10, 1);
@@ -140,7 +142,7 @@ TEST(KitShapes, Curves) {
   }
   BK_FreeCurvePoints(nullptr, &list);
   // Through points of a circle the curve stays close to it.
-  BK_Point circle[9];
+  kit::Point circle[9];
   for (int i = 0; i < 9; ++i) {
     const double angle = i * 3.14159265 / 4;
     circle[i] = {static_cast<int32_t>(std::lround(200 + 100 * std::cos(angle))),

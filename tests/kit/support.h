@@ -59,7 +59,8 @@ class Bytes {
     return {data(), pitch_, width_, height_, {0, 0, static_cast<int32_t>(width_), static_cast<int32_t>(height_)}};
   }
   BK_Buffer Buffer() {
-    return {data(), BK_U8, static_cast<int32_t>(width_), static_cast<int32_t>(height_), static_cast<int32_t>(pitch_)};
+    return {data(), kit::kU8, static_cast<int32_t>(width_), static_cast<int32_t>(height_),
+            static_cast<int32_t>(pitch_)};
   }
   BK_Image Grey() {
     const BK_Plane plane = Plane();
@@ -144,9 +145,8 @@ class Picture {
   std::vector<Bytes> planes_;
 };
 
-inline constexpr uint32_t kAllFormats[] = {
-    BK_FMT_GREY,   BK_FMT_YUV,  BK_FMT_RGB,         BK_FMT_BGR,  BK_FMT_RGB565,     BK_FMT_YUYV,
-    BK_FMT_UYVY,   BK_FMT_YYUV, BK_FMT_YVYU_TURNED, BK_FMT_I444, BK_FMT_BGR_PLANES, BK_FMT_I422,
-    BK_FMT_Y8U4V4, BK_FMT_NV16, BK_FMT_I420,        BK_FMT_NV12, BK_FMT_NV21};
+inline constexpr uint32_t kAllFormats[] = {kKitGrey,   kKitYuv,  kKitRgb,        kKitBgr,  kKitRgb565,    kKitYuyv,
+                                           kKitUyvy,   kKitYyuv, kKitYvyuTurned, kKitI444, kKitBgrPlanes, kKitI422,
+                                           kKitY8U4V4, kKitNv16, kKitI420,       kKitNv12, kKitNv21};
 
 }  // namespace kit_test

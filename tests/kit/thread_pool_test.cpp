@@ -38,7 +38,7 @@ TEST(KitThreadPool, TwoThreadsPostAtOnceAndJobsPostToo) {
   const Pool pool;
   const auto post = [&pool] {
     for (int run = 0; run < 300; ++run)
-      BK_RunStripes(pool, 40, 1, [&pool](int64_t, int64_t, int64_t) { RunAndCheck(pool, 7); });
+      kit::RunStripes(pool, 40, 1, [&pool](int64_t, int64_t, int64_t) { RunAndCheck(pool, 7); });
   };
   std::thread other(post);
   post();
@@ -61,7 +61,7 @@ TEST(KitThreadPool, StripesCoverAllRowsAndReportTheFirstFailure) {
         const Pool pool(workers);
         std::vector<std::atomic<int>> seen(static_cast<size_t>(rows));
         const Result result =
-            BK_RunStripes(pool, rows, multiple, [&](int64_t i, int64_t top, int64_t bottom) -> Result {
+            kit::RunStripes(pool, rows, multiple, [&](int64_t i, int64_t top, int64_t bottom) -> Result {
               EXPECT_EQ(top % multiple, 0);
               for (int64_t y = top; y < bottom; ++y) ++seen[static_cast<size_t>(y)];
               return bottom == rows ? -7 - i : 0;
@@ -79,8 +79,8 @@ TEST(KitThreadPool, StripesWithTheirOwnMemory) {
       return MemBlock<uint8_t>(memory, bytes) ? 0 : kErrorNoMemory;
     };
   };
-  EXPECT_EQ(BK_RunStripes(pool, 100, 1, nullptr, 1 << 16, take(50000)), 0);
-  EXPECT_EQ(BK_RunStripes(pool, 100, 1, nullptr, 1 << 16, take(70000)), kErrorNoMemory);
+  EXPECT_EQ(kit::RunStripes(pool, 100, 1, nullptr, 1 << 16, take(50000)), 0);
+  EXPECT_EQ(kit::RunStripes(pool, 100, 1, nullptr, 1 << 16, take(70000)), kErrorNoMemory);
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
 

@@ -138,7 +138,8 @@ TEST(MakeupCurves, Roots) {
 
 TEST(MakeupTransforms, TurnAndComeBack) {
   const MkFixedTransform quarter = {0x10000, 0, 0x20000, 0x8000};
-  const BK_Point there = MK_TransformPoint(30, 7, quarter), back = MK_InverseTransformPoint(there.x, there.y, quarter);
+  const kit::Point there = MK_TransformPoint(30, 7, quarter),
+                   back = MK_InverseTransformPoint(there.x, there.y, quarter);
   EXPECT_EQ(there.x, 14);
   EXPECT_EQ(there.y, -60);
   EXPECT_EQ(back.x, 30);

@@ -44,7 +44,7 @@ struct Face {
   explicit Face(double x = -128, double y = -50, double scale = 1.5) : picture(512, 512) {
     picture.AddFace(x, y, scale);
   }
-  MakeupStage On(uint32_t format = BK_FMT_NV21) const {
+  MakeupStage On(uint32_t format = kKitNv21) const {
     return MakeupStage(picture.bgr, 512, 512, picture.points[0], format);
   }
   DrawnPicture picture;
@@ -275,7 +275,7 @@ TEST(EyeShadow, AddsTextureShimmerAndHighlight) {
   };
   const Face face;
   for (const auto& row : cases) {
-    MakeupStage stage = face.On(BK_FMT_YUYV), expected = face.On(BK_FMT_YUYV);
+    MakeupStage stage = face.On(kKitYuyv), expected = face.On(kKitYuyv);
     const Shape drawn(even(200)), plain(even(row.plain));
     const Shape texture({17, 8, 8, {std::vector<uint8_t>(64, static_cast<uint8_t>(row.texture))}, {}});
     LoadPack(stage.context);
@@ -317,7 +317,7 @@ TEST(BlushAndShadow, StayInTheFrame) {
   const Shape blush(drawn_makeup::Blush()), shadow(drawn_makeup::EyeShadow());
   const double places[][3] = {{-330, 0, 1.5}, {200, 0, 1.5}, {0, -260, 1.5}, {0, 330, 1.5}, {100, 100, 0.05}};
   for (const auto& [x, y, scale] : places)
-    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV}) {
+    for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
       SCOPED_TRACE(testing::Message() << x << ", " << y << ", " << format);
       MakeupStage stage = Face(x, y, scale).On(format);
       LoadPack(stage.context);

@@ -14,7 +14,7 @@ namespace {
 using namespace face::landmarks;
 
 constexpr uint32_t kRed = 0x3010B0, kTeeth = 0xE8E4DC;
-constexpr uint32_t kFormats[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_I420};
+constexpr uint32_t kFormats[] = {kKitNv21, kKitNv12, kKitYuyv, kKitI420};
 
 float DistanceToLine(const float* a, const float* b, float x, float y) {
   const float dx = b[0] - a[0], dy = b[1] - a[1], square = std::max(dx * dx + dy * dy, 1e-6f);
@@ -104,7 +104,7 @@ TEST(Lips, TakeColourAndLeaveTeethAndSkinAlone) {
   constexpr double kPlaces[][2] = {{-128, -215}, {-374, -215}, {116, -215}, {-128, -463}, {-128, 34}};
   for (const auto& place : kPlaces)
     for (const bool open : {true, false})
-      for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV}) {
+      for (const uint32_t format : {kKitNv21, kKitYuyv}) {
         SCOPED_TRACE(testing::Message() << place[0] << ", " << place[1] << (open ? " open " : " closed ") << format);
         const Face face(place[0], place[1], open);
         const MakeupStage before = face.On(format);
@@ -129,7 +129,7 @@ TEST(Lips, LookTheSameInEveryLayout) {
   } cases[] = {{[](MakeupStage& stage) { Beautify(stage, 0, 100); }, 1, 2},
                {[](MakeupStage& stage) { Paint(stage, 80, 0); }, 8, 8}};
   for (const auto& row : cases) {
-    MakeupStage expected = face.On(BK_FMT_NV21);
+    MakeupStage expected = face.On(kKitNv21);
     row.draw(expected);
     for (const uint32_t format : kFormats) {
       MakeupStage stage = face.On(format);
@@ -139,7 +139,7 @@ TEST(Lips, LookTheSameInEveryLayout) {
         for (int x = 0; x < 512; ++x) {
           // Chroma of 4:2:0 mixes two rows at an edge.
           const bool inside = DistanceToLips(face.points, static_cast<float>(x), static_cast<float>(y)) < -3;
-          if (format != BK_FMT_NV12 && !inside) continue;
+          if (format != kKitNv12 && !inside) continue;
           const uint32_t a = stage.Yuv(x, y), b = expected.Yuv(x, y);
           const auto apart = [&](int shift) {
             return std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255));
@@ -147,7 +147,7 @@ TEST(Lips, LookTheSameInEveryLayout) {
           luma = std::max(luma, apart(16));
           chroma = std::max({chroma, apart(8), apart(0)});
         }
-      const bool same = format == BK_FMT_NV12;
+      const bool same = format == kKitNv12;
       EXPECT_LE(luma, same ? 0 : row.luma) << format;
       EXPECT_LE(chroma, same ? 0 : row.chroma) << format;
     }
@@ -157,7 +157,7 @@ TEST(Lips, LookTheSameInEveryLayout) {
 // The other way to find lips: by their red, over all of the mouth.
 TEST(Lips, AreFoundByTheirRedInTheWholeMouth) {
   const Face face(-128, -215, true);
-  MakeupStage stage = face.On(BK_FMT_NV21);
+  MakeupStage stage = face.On(kKitNv21);
   ASSERT_EQ(Lip_SetModeFlag(stage.context, 0x80), kOk);
   MkMask lips = {};
   ASSERT_EQ(MK_GetLipMask(stage.context, &lips), kOk);
@@ -186,7 +186,7 @@ TEST(Lips, StayGreyInGreyPictures) {
 
 TEST(Lips, Answers) {
   const Face face(-128, -215, true);
-  MakeupStage stage = face.On(BK_FMT_NV21);
+  MakeupStage stage = face.On(kKitNv21);
   MakeupContext* const context = stage.context;
   const auto paint = [&](int64_t level, int64_t gloss, int64_t value) {
     EXPECT_EQ(Lip_SetLipstickLevel(context, level), kOk);
@@ -254,8 +254,8 @@ TEST(Lips, TakeLessLipstickInTheDark) {
   for (const int percent : {100, 50, 25}) {
     Face face(-128, -215, true);
     for (uint8_t& value : face.picture.bgr) value = static_cast<uint8_t>(value * percent / 100);
-    const MakeupStage before = face.On(BK_FMT_NV21);
-    MakeupStage stage = face.On(BK_FMT_NV21);
+    const MakeupStage before = face.On(kKitNv21);
+    MakeupStage stage = face.On(kKitNv21);
     ASSERT_EQ(Lip_SetLipstickColor(stage.context, 0xFF0000), kOk);  // blue
     ASSERT_EQ(Lip_SetLipstickLevel(stage.context, 50), kOk);
     ASSERT_EQ(Lip_SetLipstickLevel2(stage.context, 0), kOk);
@@ -269,14 +269,14 @@ TEST(Lips, TakeLessLipstickInTheDark) {
 
 TEST(Lips, SurviveEveryFailedAllocation) {
   const Face face(-128, -215, true);
-  MakeupStage expected = face.On(BK_FMT_NV21);
+  MakeupStage expected = face.On(kKitNv21);
   const auto draw = [](MakeupStage& stage) -> Result {
     static_cast<void>(Lip_SetBeautyLevels(stage.context, 30, 30));
     TRY(Lip_ProcessLipstick(stage.context, &stage.image));
     return Lip_ProcessLipBeauty(stage.context, &stage.image);
   };
   ASSERT_EQ(draw(expected), kOk);
-  SurviveEveryFailure([&] { return face.On(BK_FMT_NV21); }, kAsItIs, draw,
+  SurviveEveryFailure([&] { return face.On(kKitNv21); }, kAsItIs, draw,
                       [](MakeupStage& stage, bool) { ASSERT_EQ(MK_GetLipMask(stage.context, nullptr), kOk); });
 }
 

@@ -59,7 +59,7 @@ TEST(MakeupRegions, LieOnThePortraitsEyesAndMouth) {
 
 TEST(MakeupRegions, MeasureThePortraitsFace) {
   const FacePhoto photo = Portrait();
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
     MakeupStage stage(photo.picture.bgr, photo.picture.width, photo.picture.height, photo.points, format);
     int64_t luma = 0;
     ASSERT_EQ(MK_MeasureFaceRegion(stage.context, &stage.context->frame, &luma), kOk);

@@ -18,7 +18,7 @@ class MakeupStage {
  public:
   // `format` is a BK_PixelFormat.
   MakeupStage(const std::vector<uint8_t>& bgr, int width, int height, const FacePoints& points,
-              uint32_t format = BK_FMT_NV21)
+              uint32_t format = kKitNv21)
       : frame(FrameOf(bgr, width, height, format)), image(MakeupPictureOf(*frame)), points_(points) {
     EXPECT_EQ(MK_Create(nullptr, &context), kOk);
     EXPECT_EQ(MK_SetImage(context, &image), kOk);

@@ -23,7 +23,7 @@ TEST(Writer, AgreesWithTheReaderInBothDialects) {
         nn::ReadDescription(written.words.data(), static_cast<int64_t>(written.words.size()), dialect, &words, nullptr),
         nn::ReadResult::kFine);
     ASSERT_EQ(words.header[6], 6);
-    const int kinds[] = {nn::kInpImg, nn::kConv, nn::kRelu, nn::kPooling, nn::kFc, nn::kSoftmax};
+    const int kinds[] = {nn::kInpImg, nn::kConv, nn::kRelu, nn::kPooling, nn::kFC, nn::kSoftmax};
     for (int i = 0; i < 6; ++i) EXPECT_EQ(words.layers[i].kind, kinds[i]);
     const bool cpu = dialect == nn::Dialect::kCpu;
     for (const int i : {0, 1, 2, 3}) EXPECT_EQ(words.layers[3].Int(i), (cpu ? "1223" : "2132")[i] - '0');

@@ -139,7 +139,7 @@ TEST_P(GpuNumbers, LayersOfItsOwn) {
   };
   EXPECT_EQ(RunOne(Writer::map(1, 2, 4), eight, unpool), (nn::Floats{0, 0, 0, 0, 0, 6, 0, 8}));
   const auto nearest = [](Writer& net, nn::TensorRef x) {
-    return net.add(nn::kResizeNearest, {0}, {x}, {Writer::map(1, 1, 4)});
+    return net.add(nn::kResizeNearestNeighbor, {0}, {x}, {Writer::map(1, 1, 4)});
   };
   EXPECT_EQ(RunOne(Writer::map(1, 1, 8), eight, nearest), (nn::Floats{1, 3, 5, 7}));
   const nn::Floats tanhs = RunOne(Writer::map(1, 1, 2), {0, 1}, like(nn::kTanH, {}));

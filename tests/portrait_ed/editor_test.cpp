@@ -144,6 +144,7 @@ TEST(Editor, DrawsOnlyWhatIsAskedFor) {
         {{{"face_slender_shape", -60}}, 1, true},
         {{{"nose_augment_light", 100}}, 0, true},
         {{{"nose_augment_light", 100}}, 1, false},  // no light in previews
+        {{{"nose_augment_light", -20}}, 0, false},  // nor less than none
         {{{"auto_face_reshape_shape", 100}}, 0, true},
         {{{"face_slender_shape", 0}, {"face_slender_shape", 60}}, 0, false},  // the first counts
     };

@@ -163,9 +163,9 @@ TEST_F(Templates, PortraitMovesWhereItsFeaturesAre) {
     int moving;
     float farthest;
   } const cases[] = {{"face_slender", 513, 3.53f},
-                 {"chin_lengthen", 161, 3.91f},
-                 {"nose_slender", 116, 1.42f},
-                 {"smile_define", 158, 5.04f}};
+                     {"chin_lengthen", 161, 3.91f},
+                     {"nose_slender", 116, 1.42f},
+                     {"smile_define", 158, 5.04f}};
   const PreparedFace face(portrait());
   Point2f sense[kMaxSenseCount];
   const int count = sensePoints(sense, face.dense.data(), 0, -1, true, nullptr), vertices = kSizes[0].vertices;

@@ -60,7 +60,7 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
                         Between(picture, 50, 54)};
   for (int i = 0; i < 2; ++i) AddSpot(&picture, kept[i][0], kept[i][1], 8, 25);
 
-  for (const auto& [format, quick] : {std::pair{BK_FMT_NV21, 0}, {BK_FMT_YUYV, 0}, {BK_FMT_NV21, 1}}) {
+  for (const auto& [format, quick] : {std::pair{kKitNv21, 0}, {kKitYuyv, 0}, {kKitNv21, 1}}) {
     SCOPED_TRACE(testing::Message() << std::hex << format << (quick ? ", quick" : ""));
     Scene scene(format, picture.width, picture.height, FacesOf(picture));
     Draw(picture, &scene);
@@ -111,7 +111,7 @@ TEST(Blemishes, PatchesAreAsBrightAsTheSkin) {
 }
 
 TEST(Blemishes, SpotsAtTheRegionsBorderStay) {
-  OwnedImage image(nullptr, BK_FMT_NV21, 256, 256);
+  OwnedImage image(nullptr, kKitNv21, 256, 256);
   BK_Plane luma = BK_LumaPlaneOfImage(image.get());
   skin::ForPixels(luma, [](uint8_t& pixel, int32_t x, int32_t y) { pixel = static_cast<uint8_t>(x ^ y); });
   for (const uint8_t label : {deblemish::kPlainSpot, deblemish::kCoarseSpot, deblemish::kDarkCoreSpot}) {
@@ -131,7 +131,7 @@ TEST(BlemishesSlow, FoldsStay) {
   constexpr int kLength = 110;
   const auto fold = [&](int i) { return Point{start[0] - i, start[1] + i}; };
   for (int i = 0; i < kLength; ++i) AddSpot(&picture, fold(i)[0], fold(i)[1], 7, 3 + 2 * std::sin(i / 15.0));
-  Scene scene(BK_FMT_NV21, picture.width, picture.height, FacesOf(picture));
+  Scene scene(kKitNv21, picture.width, picture.height, FacesOf(picture));
   Draw(picture, &scene);
   const std::vector<uint8_t> before = scene.LumaCopy();
   ASSERT_EQ(Deblemish_Process(scene.ContextWithSkin(255), scene.image(), scene.image()), kOk);
@@ -142,7 +142,7 @@ TEST(BlemishesSlow, FoldsStay) {
 }
 
 TEST(EyeBags, TheBagIsLaidOnByTheCorners) {
-  Scene scene(BK_FMT_NV21, 800, 600);
+  Scene scene(kKitNv21, 800, 600);
   const depouch::Eye eye = {true, {300, 200}, {400, 200}, {350, 215}, {}};
   depouch::WorkArea area;
   ASSERT_EQ(depouch::FindStrongArea(nullptr, eye, scene.frame(), &area), kOk);
@@ -159,7 +159,7 @@ TEST(EyeBags, BothEyesGetLighter) {
   const Point bags[] = {Between(picture, 66, 93, 0.15), Between(picture, 78, 99, 0.15)};
   for (const Point& bag : bags) AddSpot(&picture, bag[0], bag[1], 40, 25);
   for (const int64_t mode : {1, 0}) {
-    Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+    Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
     Draw(picture, &scene);
     const double before[2] = {StatsAround(scene, bags[0], 0, 8).mean, StatsAround(scene, bags[1], 0, 8).mean};
     const std::vector<uint8_t> untouched = scene.LumaCopy();
@@ -187,7 +187,7 @@ TEST(EyeBags, RimsOfGlassesStayBlack) {
     for (int x = -50; x <= 50; ++x)
       for (int y = 0; y < 5; ++y) picture.Set(rim(lid, x)[0], rim(lid, x)[1] + y, 0x201C1C);
   for (const int64_t mode : {1, 0}) {
-    Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+    Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
     Draw(picture, &scene);
     const std::vector<uint8_t> before = scene.LumaCopy();
     const int64_t levels[10] = {100}, modes[10] = {mode};
@@ -208,7 +208,7 @@ TEST(Teeth, YellowTurnsWhiteAndLipsStay) {
   for (int y = -8; y <= 8; ++y)
     for (int x = -60; x <= 60; ++x)
       picture.Set(static_cast<int>(mouth[0]) + x, static_cast<int>(mouth[1]) + y, 0xD8CC98);
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitI420, kKitYuyv}) {
     Scene scene(format, 1024, 1024, FacesOf(picture));
     Draw(picture, &scene);
     const auto at = [&](Point p) { return scene.Pixel(static_cast<int64_t>(p[0]), static_cast<int64_t>(p[1])); };
@@ -234,7 +234,7 @@ TEST(Teeth, BlueLightLeavesNoBlocks) {
       const uint32_t red = static_cast<uint32_t>(175 - x / 2), green = static_cast<uint32_t>(192 - x / 4);
       picture.Set(middle + x, row + y, red << 16 | green << 8 | 255);
     }
-  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
   Draw(picture, &scene);
   const int before = scene.Luma(middle + 40, row);
   const int64_t levels[10] = {100};
@@ -254,7 +254,7 @@ TEST(Shine, HighlightsOfNinePixelsStayAndOfTenGo) {
     for (int y = 0; y < 6; ++y)
       for (int x = 0; x < 6 + 2 * i; ++x)  // three by three; and four by three without two corners
         if (i == 0 || ((x < 6 || y > 1) && (x > 1 || y < 4))) picture.Set(corner(i, 0) + x, corner(i, 1) + y, 0xFFF0F0);
-  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
   Draw(picture, &scene);
   const int64_t levels[10] = {100};
   EXPECT_EQ(AntiShine_SetLevels(scene.ContextWithSkin(255), levels), 0);
@@ -347,7 +347,7 @@ TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
   faces[0].points.resize(106);
   for (const Feature& feature : kFeatures) {
     SCOPED_TRACE(feature.name);
-    Scene scene(BK_FMT_NV21, 1600, 800, faces);
+    Scene scene(kKitNv21, 1600, 800, faces);
     Draw(std::string(feature.name) == "shine" ? flat : textured, &scene);
     const std::vector<uint8_t> before = scene.LumaCopy();
     const int64_t levels[10] = {80, 0, 80};
@@ -360,7 +360,7 @@ TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
 }
 
 TEST(SkinFacesSlow, FacesMayReachOutOfTheFrame) {
-  for (const uint32_t format : {BK_FMT_NV21, BK_FMT_YUYV})
+  for (const uint32_t format : {kKitNv21, kKitYuyv})
     for (const auto& [x, y] : {std::pair{-190, 20}, {330, 20}, {60, -190}, {60, 150}, {-150, -150}, {350, 180}}) {
       DrawnPicture picture(642, 482);
       picture.AddFace(x, y, 1);
@@ -381,7 +381,7 @@ TEST(SkinFaces, WithoutLevelsNothingHappens) {
   const int64_t none[10] = {};
   for (const Feature& feature : kFeatures) {
     if (std::string(feature.name).starts_with("blemishes")) continue;  // has no levels
-    Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
+    Scene scene(kKitNv21, 640, 480, FacesOf(picture));
     Draw(picture, &scene);
     const std::vector<uint8_t> before = scene.LumaCopy();
     EXPECT_EQ(feature.run(scene.context(), scene.image(), none), kOk);
@@ -396,7 +396,7 @@ TEST(SkinFaces, LevelsEndAtAHundred) {
   for (const Feature& feature : kFeatures) {
     std::vector<uint8_t> after[2];
     for (const int64_t level : {100, 1000}) {
-      Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
+      Scene scene(kKitNv21, 640, 480, FacesOf(picture));
       Draw(picture, &scene);
       const int64_t levels[10] = {level};
       EXPECT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
@@ -414,7 +414,7 @@ TEST(SkinFacesSlow, MemoryMayRunOut) {
   const int64_t levels[10] = {80};
   for (const Feature& feature : kFeatures) {
     SCOPED_TRACE(feature.name);
-    Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture));
+    Scene scene(kKitNv21, 640, 480, FacesOf(picture));
     Draw(picture, &scene);
     CorvaneContext* context = scene.context();
     const EngineImage* image = scene.image();

@@ -47,7 +47,7 @@ class Scene {
     BK_Image bgr = {};
     bgr.width = frame_->width;
     bgr.height = frame_->height;
-    bgr.format = BK_FMT_BGR;
+    bgr.format = kKitBgr;
     bgr.pitch[0] = pitch;
     bgr.buffer = const_cast<uint8_t*>(pixels);
     EXPECT_EQ(BK_ConvertImage(&bgr, frame_.get()), 0);
@@ -98,6 +98,6 @@ class Scene {
   OwnedMakeup makeup_;
   CorvaneContext* context_ = nullptr;
   std::vector<std::array<int32_t, 4>> rects_;
-  std::vector<BK_LandmarkSet> sets_;
+  std::vector<kit::LandmarkSet> sets_;
   std::vector<int64_t> rolls_;
 };

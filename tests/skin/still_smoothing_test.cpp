@@ -35,7 +35,7 @@ TEST(SkinStillSmoothingSlow, LeavesPoresAndTakesBlotches) {
       return static_cast<int>(std::lround(165 + field[static_cast<size_t>(y) * kWidth + x]));
     };
     for (int i = 0; i < 3; ++i) {
-      Scene scene(BK_FMT_NV21, kWidth, kHeight);
+      Scene scene(kKitNv21, kWidth, kHeight);
       scene.SetLuma(luma);
       const int64_t level = i == 0 ? 15 : i == 1 ? 30 : 100;
       Smooth(&scene, scene.ContextWithSkin(255), &level);
@@ -46,7 +46,7 @@ TEST(SkinStillSmoothingSlow, LeavesPoresAndTakesBlotches) {
 
 TEST(SkinStillSmoothing, KeepsASoftEdge) {
   constexpr int kWidth = 1280, kHeight = 960;
-  Scene scene(BK_FMT_NV21, kWidth, kHeight);
+  Scene scene(kKitNv21, kWidth, kHeight);
   const auto edge = [](int x, int) {
     return static_cast<int>(std::lround(140 + 40 * std::erf((x - 645) / std::sqrt(2))));
   };
@@ -75,7 +75,7 @@ TEST(SkinStillSmoothingSlow, BandsLeaveNoLine) {
     };
     std::vector<uint8_t> out[2];
     for (const bool bands : {false, true}) {
-      Scene scene(BK_FMT_NV21, width, height);
+      Scene scene(kKitNv21, width, height);
       scene.SetLuma(luma);
       CorvaneContext* context = scene.ContextWithSkin(255);
       BK_ThreadPool* own = context->pool;
@@ -101,14 +101,14 @@ TEST(SkinStillSmoothingSlow, BandsLeaveNoLine) {
 }
 
 TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
-  Scene scene(BK_FMT_NV21, 1024, 768);
+  Scene scene(kKitNv21, 1024, 768);
   std::mt19937 random(2);
   for (int y = 0; y < 768; ++y)
     for (int x = 0; x < 1024; ++x)
       BK_SetPixel(
           &scene.frame(), x, y,
           static_cast<uint32_t>((120 + x / 64 * 4 + random() % 5) << 16 | (100 + y / 64 * 3) << 8 | (140 + x / 128)));
-  OwnedImage before(nullptr, BK_FMT_NV21, 1024, 768);
+  OwnedImage before(nullptr, kKitNv21, 1024, 768);
   EXPECT_EQ(BK_CopyImage(&scene.frame(), before.get()), 0);
   const int64_t level = 100;
   Smooth(&scene, scene.ContextWithSkin(0), &level);
@@ -128,7 +128,7 @@ TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
 // Leaves, a curtain, earrings: small things of strong colour.
 TEST(SkinStillSmoothing, SmallThingsBesideTheSkinKeepTheirColour) {
   constexpr uint32_t kSkin = 0xA06EA0, kLeaf = 0x80505A;
-  Scene scene(BK_FMT_NV21, 1024, 768);
+  Scene scene(kKitNv21, 1024, 768);
   const auto is_leaf = [](int x, int y) { return x >= 512 && x % 64 < 16 && y % 64 < 16; };
   for (int y = 0; y < 768; ++y)
     for (int x = 0; x < 1024; ++x) BK_SetPixel(&scene.frame(), x, y, is_leaf(x, y) ? kLeaf : kSkin);
@@ -161,7 +161,7 @@ TEST(SkinStillSmoothing, LipsStayInEveryMode) {
     for (int x = left + 30; x < right - 30; ++x)
       picture.Set(x, y, 0xA05058 + 0x010101 * static_cast<uint32_t>(random() % 24));
   for (const int64_t mode : {1, 2, 3}) {
-    Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+    Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
     Draw(picture, &scene);
     const std::vector<uint8_t> before = scene.LumaCopy();
     const int64_t levels[10] = {100};
@@ -182,7 +182,7 @@ TEST(SkinStillSmoothing, FaceMeshesGuideTheColours) {
   constexpr float kVertices[4][3] = {{-0.3f, -0.3f, 0}, {0.3f, -0.3f, 0}, {-0.3f, 0.3f, 0}, {0.3f, 0.3f, 0}};
   uint32_t triangles[2][3] = {{0, 1, 2}, {1, 3, 2}};
   const SkinSoftenFaceInfo mesh = {4, kVertices, 2, triangles, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 1}, {}};
-  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
   Draw(picture, &scene);
   const std::vector<uint8_t> before = scene.LumaCopy();
   const int64_t levels[10] = {80};

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kYuv[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV};
+constexpr int kYuv[] = {kKitNv21, kKitNv12, kKitI420, kKitYuyv};
 
 }  // namespace
 
@@ -38,7 +38,7 @@ TEST(SkinTone, GreyStaysGreyAndTheCurveLiftsTheMiddle) {
 // Before a white wall the curve takes the dark ones down to black.
 TEST(SkinTone, DarkHairKeepsItsColour) {
   constexpr uint32_t kHair = 0x2C7C86;
-  Scene scene(BK_FMT_NV21, 320, 240);
+  Scene scene(kKitNv21, 320, 240);
   for (int y = 0; y < 240; ++y)
     for (int x = 0; x < 320; ++x) BK_SetPixel(&scene.frame(), x, y, x < 100 ? kHair : 0xF08080u);
   EXPECT_EQ(SkinTone_SetParams(scene.context(), 20, 30, 0, 0, 0, 0, 0), 0);
@@ -50,7 +50,7 @@ TEST(SkinTone, DarkHairKeepsItsColour) {
 TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
   uint32_t pixel[2];
   for (const bool wild : {false, true}) {
-    Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
+    Scene scene(kKitNv21, 320, 240, {}, kVideoMode);
     EXPECT_EQ(
         SkinTone_SetParams(scene.context(), wild ? static_cast<uint32_t>(-1) : 0, 0, 0, wild ? 1000 : 100, 0, 0, 0), 0);
     ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
@@ -60,7 +60,7 @@ TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
 }
 
 TEST(SkinTone, VideoLeavesTheCurveToSmoothing) {
-  Scene scene(BK_FMT_NV21, 320, 240, {}, kVideoMode);
+  Scene scene(kKitNv21, 320, 240, {}, kVideoMode);
   EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1), 0);
   ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
   EXPECT_EQ(scene.Luma(10, 10), 128);
@@ -102,7 +102,7 @@ TEST(SkinTone, CorrectsYellowsAndReds) {
     state.redness = row.redness;
     state.fairness = row.fairness;
     state.rosiness = row.rosiness;
-    OwnedImage image(nullptr, BK_FMT_BGR, kWidth, kHeight);
+    OwnedImage image(nullptr, kKitBgr, kWidth, kHeight);
     BK_CopyRows(image->buffer, image->pitch[0], noise.get()->data, noise.get()->pitch, 3 * kWidth, kHeight);
     ASSERT_EQ(SkinTone_ApplyStill(nullptr, nullptr, state, *image), kOk);
     int wrong = 0;
@@ -136,7 +136,7 @@ TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
   DrawnPicture picture(640, 480);
   picture.AddFace(64, 0, 1);
   for (const int64_t still : {0, 1}) {
-    Scene scene(BK_FMT_NV21, 640, 480, FacesOf(picture), still != 0 ? kStillMode : kVideoMode);
+    Scene scene(kKitNv21, 640, 480, FacesOf(picture), still != 0 ? kStillMode : kVideoMode);
     Draw(picture, &scene);
     const uint32_t before = scene.Pixel(320, 240);
     const int64_t none[10] = {};
@@ -149,7 +149,7 @@ TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
 TEST(Foundation, LeavesTeethAndEyesAlone) {
   DrawnPicture picture(1024, 1024);
   picture.AddFace(0, 0, 2);
-  Scene scene(BK_FMT_NV21, 1024, 1024, FacesOf(picture));
+  Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
   Draw(picture, &scene);
   const auto centre = [&](int a, int b) {
     const auto& p = picture.points[0];

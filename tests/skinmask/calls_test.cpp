@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t kFormats[] = {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV, BK_FMT_NV16, BK_FMT_I422};
+constexpr uint32_t kFormats[] = {kKitNv21, kKitNv12, kKitI420, kKitYuyv, kKitNv16, kKitI422};
 
 // A drawn face with noise, `turns` quarters counter-clockwise.
 struct Subject {
@@ -123,8 +123,7 @@ TEST(SkinByColour, LooksUpTheNearestPixelInEveryFormat) {
   const Subject subject(DrawnPicture::kSkin, 0, 3);
   const uint8_t* const table = EmbeddedFile("tables/skin_color_lut.bin").data;
   const SkinContext context;
-  for (const uint32_t format :
-       {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_I420, BK_FMT_YUYV, BK_FMT_NV16, BK_FMT_I422, BK_FMT_YUV}) {
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitI420, kKitYuyv, kKitNv16, kKitI422, kKitYuv}) {
     const OwnedImage frame = FrameOf(subject.picture.bgr, 512, 512, format);
     const SkinMaskImage image = ImageOf(*frame);
     for (const int side : {512, 101}) {
@@ -371,7 +370,7 @@ TEST_F(Segmentation, ReadsEveryFormatAndSize) {
   for (const double scale : {0.5, 2.0}) {
     DrawnPicture picture(static_cast<int>(512 * scale), static_cast<int>(512 * scale));
     picture.AddFace(0, 0, scale);
-    for (const uint32_t format : {BK_FMT_NV21, BK_FMT_NV12, BK_FMT_YUYV, BK_FMT_BGR}) {
+    for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv, kKitBgr}) {
       const OwnedImage frame = FrameOf(picture.bgr, picture.width, picture.height, format);
       for (const int64_t roll : {0, 90, 180, 270}) {
         Mask mask(128, 128);
@@ -398,7 +397,7 @@ TEST_F(Segmentation, FailsRatherThanMarkEverything) {
   BK_Image thin = *frame;
   thin.height = 1;
   EXPECT_EQ(Run(MarkCorner, thin, 0, &mask), kErrorInvalidArgument);
-  const OwnedImage planar = FrameOf(std::vector<uint8_t>(64 * 64 * 3), 64, 64, BK_FMT_I420);
+  const OwnedImage planar = FrameOf(std::vector<uint8_t>(64 * 64 * 3), 64, 64, kKitI420);
   EXPECT_EQ(Run(MarkCorner, *planar, 0, &mask), kErrorUnsupportedFormat);
 }
 

@@ -34,17 +34,17 @@ struct SkinContext {
 
 inline int32_t ComponentFormat(uint32_t format) {
   switch (format) {
-    case BK_FMT_YUYV:
+    case kKitYuyv:
       return kSkinMaskYuyv;
-    case BK_FMT_NV21:
+    case kKitNv21:
       return kSkinMaskNv21;
-    case BK_FMT_NV12:
+    case kKitNv12:
       return kSkinMaskNv12;
-    case BK_FMT_I420:
+    case kKitI420:
       return kSkinMaskI420;
-    case BK_FMT_NV16:
+    case kKitNv16:
       return kSkinMaskNv16;
-    case BK_FMT_I422:
+    case kKitI422:
       return kSkinMaskI422;
     default:
       return kSkinMaskYuv444;

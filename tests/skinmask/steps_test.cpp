@@ -59,7 +59,7 @@ TEST(GraphCut, CostsTheLeastOfAllCuts) {
 
 TEST(GraphCut, RefusesLargePicturesAndLeavesTheirMask) {
   for (const int side : {286, 287}) {
-    OwnedImage frame(nullptr, BK_FMT_YUV, side, side);
+    OwnedImage frame(nullptr, kKitYuv, side, side);
     std::fill_n(frame->buffer, frame->pitch[0] * side, uint8_t{100});
     SkinMaskImage image = ImageOf(*frame);
     pixels::View open;
@@ -168,9 +168,9 @@ TEST(CleanUp, KeepsTheFaceAndItsNeckWithoutHoles) {
 }
 
 TEST(FaceRegion, ReachesFromHairToNeck) {
-  const BK_Rect face = {200, 100, 320, 250}, region = skinmask::SkinMask_FaceRegion(face, 0, 640, 480, 15);
+  const kit::Rect face = {200, 100, 320, 250}, region = skinmask::SkinMask_FaceRegion(face, 0, 640, 480, 15);
   EXPECT_EQ(std::tie(region.left, region.top, region.right, region.bottom), std::make_tuple(180, 40, 340, 340));
-  const BK_Rect tilted =
+  const kit::Rect tilted =
       skinmask::SkinMask_FaceRegion(face, 30, 640, 480, 15);  // the chin points down and to the right
   EXPECT_GT(tilted.right - face.right, face.left - tilted.left);
   EXPECT_GT(tilted.bottom - face.bottom, face.top - tilted.top);
@@ -190,8 +190,8 @@ TEST(FacePicture, MayHoldBlueGreenAndRed) {
   skinmask::SkinMaskFace face = {};
   face.rect = {left, top, right, bottom};
   // Cheeks and nose are all skin; around the face there is none.
-  const BK_Rect middle = {left + (right - left) / 3, top + (bottom - top) / 2, right - (right - left) / 3,
-                          top + (bottom - top) * 2 / 3};
+  const kit::Rect middle = {left + (right - left) / 3, top + (bottom - top) / 2, right - (right - left) / 3,
+                            top + (bottom - top) * 2 / 3};
   const auto expect_face = [&](const BK_Plane& mask) {
     int inside = 0, covered = 0, spilt = 0;
     for (int y = 0; y < kSide; ++y) {

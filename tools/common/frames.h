@@ -8,12 +8,12 @@
 #include "kit/layout.h"
 
 // From bytes B, G, R without gaps.
-inline OwnedImage FrameOf(const std::vector<uint8_t>& bgr, int width, int height, uint32_t format = BK_FMT_NV21) {
+inline OwnedImage FrameOf(const std::vector<uint8_t>& bgr, int width, int height, uint32_t format = kKitNv21) {
   OwnedImage frame(nullptr, format, width & ~1, height & ~1);
   BK_Image source = {};
   source.width = frame->width;
   source.height = frame->height;
-  source.format = BK_FMT_BGR;
+  source.format = kKitBgr;
   source.pitch[0] = width * 3;
   source.buffer = const_cast<uint8_t*>(bgr.data());
   static_cast<void>(BK_ConvertImage(&source, frame.get()));

@@ -18,7 +18,7 @@ using Vertices = Eigen::Matrix3Xf;  // before the camera: x to the right, y down
 // The fit as the fitting module holds it, with the model's landmarks where the pose shows them.
 struct Fitted {
   Fitted(const FaceFit& fit, const GalleryFace& face, const Picture& photo) {
-    if (!Face3D_SetupModel(&state, EmbeddedFile("tables/face_model.bin"))) return;
+    if (!Face3D_SetupModel(&state, EmbeddedFaceModel())) return;
     if (!Face3D_ConvertLandmarks(face.points[0], &state.observed, &state.faceHeight)) return;
     state.camera = {photo.width, photo.height, fit.camera[0], fit.camera[4], fit.camera[2], fit.camera[5], {}};
     state.shape = Eigen::Map<const Eigen::VectorXf>(fit.vertices.get(), state.shape.size());

@@ -51,7 +51,7 @@ Picture Measured(const Picture& photo, const FaceColorContext& context) {
 constexpr int kTile = 640;
 
 // The part of the photo with its longer side at kTile pixels.
-Picture TileOf(const Picture& photo, const BK_Rect& box) {
+Picture TileOf(const Picture& photo, const kit::Rect& box) {
   const Picture part = Crop(photo, box.left, box.top, box.right - box.left, box.bottom - box.top);
   const int side = std::max({part.width, part.height, 1});
   return Shrink(side < kTile ? Enlarge(part, (kTile + side - 1) / side) : part, kTile);
@@ -92,11 +92,11 @@ void DrawJudged(const facecolor::JudgedSkin& judged, Picture* tile) {
     constexpr uint32_t kColours[] = {0, 0xFFFF00, 0x00FF00, 0x00FFFF};
     if (on_outline && line != 0) SetColour(pixel, kColours[line]);
   });
-  const BK_Rect& box = judged.box;
+  const kit::Rect& box = judged.box;
   const double scale = static_cast<double>(tile->width) / (box.right - box.left);
-  for (const MemBlock<BK_Point>& band : judged.bands) {
+  for (const MemBlock<kit::Point>& band : judged.bands) {
     for (int64_t i = 0; i < band.size(); ++i) {
-      const BK_Point a = band[i], b = band[(i + 1) % band.size()];
+      const kit::Point a = band[i], b = band[(i + 1) % band.size()];
       DrawLine(tile, (a.x - box.left) * scale, (a.y - box.top) * scale, (b.x - box.left) * scale,
                (b.y - box.top) * scale, 0xFF00FF);
     }
@@ -124,7 +124,7 @@ void ShowAnalysis(const Picture& photo, const OwnedImage& frame, FaceColorContex
     const bool complete = static_cast<bool>(judged.marks);
     std::printf("face %d: %s%s\n", static_cast<int>(i), label.c_str(), complete ? (", " + regions).c_str() : "");
     const auto& [left, top, right, bottom] = context->rects[i];
-    Picture tile = TileOf(photo, complete ? judged.box : BK_Rect{left, top, right, bottom});
+    Picture tile = TileOf(photo, complete ? judged.box : kit::Rect{left, top, right, bottom});
     if (complete) DrawJudged(judged, &tile);
     constexpr int kSecondLine = 20;
     Picture labelled(tile.width, tile.height + kSecondLine);

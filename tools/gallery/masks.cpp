@@ -17,7 +17,7 @@ class Scene {
   Scene(const Task& task, uint64_t mode) : pixels_(FrameOf(task.photo.bgr, task.photo.width, task.photo.height)) {
     std::vector<int32_t> rects;
     std::vector<int64_t> rolls;
-    std::vector<BK_LandmarkSet> landmarks;
+    std::vector<kit::LandmarkSet> landmarks;
     for (const GalleryFace& face : task.faces) {
       rects.insert(rects.end(), {face.box.left, face.box.top, face.box.right, face.box.bottom});
       rolls.push_back(face.roll);

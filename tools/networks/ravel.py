@@ -11,13 +11,16 @@ run(): so what is measured is what ships.
     net.save("data/networks/lt_initial")
 """
 import math
+import re
 import struct
 import sys
 from dataclasses import dataclass, field
+from pathlib import Path
 
 import numpy as np
 
 TOKEN, MARKER = 0x5500, 0xAAAA
+ROWS = Path(__file__).resolve().parents[2] / "src/nn/model/kinds.inc"  # the engines' own table
 
 
 @dataclass(frozen=True)
@@ -39,25 +42,16 @@ GPU = Dialect(16, 31, (1, 0, 3, 2), dict(sum=0, sub=1, prod=2, max=4), True, Tru
 @dataclass(frozen=True)
 class Kind:
     number: int
-    lead: int = 0        # parameter words before the tensors
-    inputs: int = 1      # -1: a count word, then that many
-    outputs: int = 1     # -1: a count word, then that many
-    trail: int = 0       # parameter words after the tensors
-    in_place: bool = False
+    lead: int            # parameter words before the tensors
+    inputs: int          # -1: a count word, then that many
+    outputs: int         # -1: a count word, then that many
+    trail: int           # parameter words after the tensors
+    in_place: bool
 
 
-KINDS = {
-    "BN": Kind(0, in_place=True), "Conv": Kind(1, 16), "DropOut": Kind(2, 1, in_place=True),
-    "Eltwise": Kind(3, 1, -1), "FC": Kind(4, 1), "Lrn": Kind(5, 4, in_place=True),
-    "Pooling": Kind(6, 12), "Relu": Kind(7, 2, in_place=True),
-    "Softmax": Kind(8, trail=1, in_place=True), "Deconv": Kind(9, 13), "InpImg": Kind(10, inputs=0),
-    "Concat": Kind(11, inputs=-1, trail=1), "Scale": Kind(12, 1, in_place=True),
-    "RoiPool": Kind(13, 2, -1), "Sigmoid": Kind(14, in_place=True), "UpSample": Kind(16, 2),
-    "Slice": Kind(17, outputs=-1, trail=1), "Normalize": Kind(18, 4), "Flatten": Kind(19, 2),
-    "DetectionOutput": Kind(20, 6, -1), "Reshape": Kind(21), "PriorBox": Kind(23, 14, -1),
-    "ShuffleChannel": Kind(24, 1), "Permute": Kind(26, 1), "ResizeBilinear": Kind(27, 1),
-    "Proposal": Kind(28, 8, -1),
-}
+IN_PLACE = {"BN", "DropOut", "Lrn", "Relu", "Softmax", "Scale", "Sigmoid"}
+KINDS = {name: Kind(*map(int, numbers.split(",")), name in IN_PLACE)  # of the CPU engine
+         for name, numbers in re.findall(r"^(?:CPU_)?LAYER\((\w+), (.+)\)", ROWS.read_text(), re.M)}
 BY_NUMBER = {k.number: name for name, k in KINDS.items()}
 
 

@@ -136,7 +136,7 @@ int32_t Face3D_Create(void* memory, Face3DState** out) {
   }
   try {
     auto state = std::make_unique<Face3DState>();
-    if (!Face3D_SetupModel(state.get(), EmbeddedFile("tables/face_model.bin"))) return kFace3DNoModel;
+    if (!Face3D_SetupModel(state.get(), EmbeddedFaceModel())) return kFace3DNoModel;
     *out = state.release();
     return kOk;
   } catch (const std::bad_alloc&) {

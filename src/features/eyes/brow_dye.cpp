@@ -15,7 +15,7 @@ using eyes::ColourPair;
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 1, 0, 7, "BrowDye 1.1.0.7", "2026", "Belvista brow dye"};
+constexpr VersionInfo kVersion = {0, 1, 1, 7, "BrowDye 1.1.0.7", "2026", "Belvista brow dye"};
 
 struct Colour {
   int32_t y, u, v;

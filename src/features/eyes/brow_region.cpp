@@ -17,7 +17,7 @@ Result DrawBrow(const CorvaneContext& context, const BK_Image& frame, int64_t fa
   *out = OwnedPlane(memory, 2 * drawn->width, 2 * drawn->height);
   if (!*out) return kErrorNoMemory;
   TRY(BK_ResizePlane(memory, nullptr, drawn.get(), out->get(), 2));
-  const BK_Rect& half = drawn->rect;
+  const kit::Rect& half = drawn->rect;
   (*out)->rect = {2 * half.left, 2 * half.top, std::min(2 * half.right, frame.width - 1),
                   std::min(2 * half.bottom, frame.height - 1)};
   return kOk;
@@ -26,10 +26,10 @@ Result DrawBrow(const CorvaneContext& context, const BK_Image& frame, int64_t fa
 }  // namespace
 
 BrowRegion CutBrow(const BK_Image& frame, const BK_Plane& mask) {
-  const BK_Rect& from = mask.rect;
-  const BK_Rect rect = {(std::max(from.left, 0) + 1) & ~1, (std::max(from.top, 0) + 1) & ~1,
-                        std::min(from.right, frame.width) & ~1, std::min(from.bottom, frame.height) & ~1};
-  if (mask.data == nullptr || BK_RectIsEmpty(rect)) return {};
+  const kit::Rect& from = mask.rect;
+  const kit::Rect rect = {(std::max(from.left, 0) + 1) & ~1, (std::max(from.top, 0) + 1) & ~1,
+                          std::min(from.right, frame.width) & ~1, std::min(from.bottom, frame.height) & ~1};
+  if (mask.data == nullptr || kit::RectIsEmpty(rect)) return {};
   BrowRegion region = {PartOf(frame, rect), mask};
   region.mask.data += (rect.top - from.top) * mask.pitch + rect.left - from.left;
   region.mask.width = region.view.width;

@@ -23,7 +23,7 @@ template <typename Change>
 Result ChangeBrows(const CorvaneContext& context, const BK_Image& frame, int64_t face, Change&& change) {
   OwnedPlane masks[2];
   TRY(DrawBrows(context, frame, face, masks));
-  const BK_Rect boxes[2] = {masks[0]->rect, masks[1]->rect};
+  const kit::Rect boxes[2] = {masks[0]->rect, masks[1]->rect};
   return RunPair(context.pool, boxes, [&](int64_t i) -> Result {
     const BrowRegion region = CutBrow(frame, *masks[i]);
     return region.mask.width > 0 && region.mask.height > 0 ? change(region) : Result(kOk);

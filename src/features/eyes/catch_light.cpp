@@ -173,18 +173,18 @@ Result Place(TMemHandle memory, const MkImage& frame, const Irises& irises, Size
 
 // Marks with 255 what hangs together with (x, y), over neighbours that are not darker by 10 or more. Each pixel comes
 // onto the stack once, which has room for the whole box.
-int64_t MarkShine(const MkImage& frame, const MkMask& iris, BK_Point seed, MkMask* marks, BK_Point* stack) {
-  constexpr BK_Point kSides[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
+int64_t MarkShine(const MkImage& frame, const MkMask& iris, kit::Point seed, MkMask* marks, kit::Point* stack) {
+  constexpr kit::Point kSides[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
   const MkRect& box = iris.rect;
   int64_t count = 0, used = 0;
   WeightAt(*marks, seed.x, seed.y) = 255;
   stack[used++] = seed;
   while (used > 0) {
-    const BK_Point at = stack[--used];
+    const kit::Point at = stack[--used];
     const int luma = MK_GetLuma(&frame, at.x, at.y);
     ++count;
-    for (const BK_Point& side : kSides) {
-      const BK_Point next = {at.x + side.x, at.y + side.y};
+    for (const kit::Point& side : kSides) {
+      const kit::Point next = {at.x + side.x, at.y + side.y};
       if (next.x < box.left || next.y < box.top || next.x >= box.right || next.y >= box.bottom) continue;
       if (WeightAt(*marks, next.x, next.y) != 0 || WeightAt(iris, next.x, next.y) < kOutsideLids) continue;
       const int there = MK_GetLuma(&frame, next.x, next.y);
@@ -197,7 +197,7 @@ int64_t MarkShine(const MkImage& frame, const MkMask& iris, BK_Point seed, MkMas
 }
 
 // Fills the pixels `first` to `last` of a row from those beside them; of a column (`down`) by half.
-void Bridge(MkImage* frame, BK_Point first, BK_Point last, bool down) {
+void Bridge(MkImage* frame, kit::Point first, kit::Point last, bool down) {
   const int32_t start = down ? first.y : first.x, end = down ? last.y : last.x;
   const int32_t a = std::max(start - 1, 0), b = std::min(end + 1, (down ? frame->height : frame->width) - 1);
   const auto read = [&](int32_t i) { return down ? MK_GetPixel(frame, first.x, i) : MK_GetPixel(frame, i, first.y); };
@@ -234,7 +234,7 @@ void Erase(MkImage* frame, const MkMask& marks) {
 Result RemoveShine(TMemHandle memory, MkImage* frame, const MkMask& iris, const MkRect& spot) {
   const int64_t area = int64_t{kit::Width(iris.rect)} * kit::Height(iris.rect);
   OwnedMask marks(memory, &iris.rect);
-  MemBlock<BK_Point> stack(memory, area);
+  MemBlock<kit::Point> stack(memory, area);
   if (!marks || !stack) return kErrorNoMemory;
   MkRect seen = BK_RectIntersect(&spot, &iris.rect);
   BK_RectClip(&seen, 0, 0, frame->width, frame->height);
@@ -277,7 +277,7 @@ Result MakeLight(const MakeupContext& context, const Irises& irises, OwnedPlane*
   OwnedPlane turned;
   TRY(MK_RotatePlane(context.mem, &source, context.eyeTransforms[1], &turned));
   const MkRect content = BK_BoundingRectNotValue(turned.get(), 0);
-  if (BK_RectIsEmpty(content)) return kOk;
+  if (kit::RectIsEmpty(content)) return kOk;
   const int64_t diameter = std::max(kit::Width(irises[0].rect), kit::Width(irises[1].rect));
   const int64_t width = std::min<int64_t>(kit::Width(content), 7 * diameter / 32);
   const int64_t height = kit::Height(content) * width / kit::Width(content);

@@ -21,7 +21,7 @@ using eyes::Row;
 
 namespace {
 
-constexpr VersionInfo kVersion = {3, 6, 0, 4, "EyeBright 3.6.0.4", "2026", "Belvista eyes"};
+constexpr VersionInfo kVersion = {0, 3, 6, 4, "EyeBright 3.6.0.4", "2026", "Belvista eyes"};
 
 uint8_t Mix(int32_t to, int32_t from, int32_t weight) {
   return static_cast<uint8_t>((to * weight + from * (256 - weight)) >> 8);
@@ -132,7 +132,7 @@ Result DeepenPlane(TMemHandle memory, const IrisDepth& depth, const BK_Plane& pl
     }
   };
   change([&](int32_t p, int32_t, int32_t m) { return Mix(depth.curve[p], p, m); });
-  TRY(BK_BoxMeanClipped(memory, plane.data, plane.pitch, BK_U8, other.data, other.pitch, BK_U8, plane.width,
+  TRY(BK_BoxMeanClipped(memory, plane.data, plane.pitch, kit::kU8, other.data, other.pitch, kit::kU8, plane.width,
                         static_cast<uint32_t>(plane.height), static_cast<uint32_t>(depth.side)));
   change([&](int32_t p, int32_t mean, int32_t m) {
     const int32_t clearer = Byte(p + (p - mean) * depth.strength / 128);
@@ -153,8 +153,8 @@ Result DeepenIris(TMemHandle memory, const EyeRegion& eye, const EyeMeans& means
   const int64_t side = std::clamp<int64_t>(eye.iris.radius >> 2, 3, 15) | 1;
   // The iris with as much around it as the windows see.
   weight->rect = {};
-  BK_Rect box = BK_BoundingRectNotValue(weight.get(), 0);
-  if (BK_RectIsEmpty(box)) return kOk;
+  kit::Rect box = BK_BoundingRectNotValue(weight.get(), 0);
+  if (kit::RectIsEmpty(box)) return kOk;
   const auto margin = static_cast<int32_t>(side);
   box = {box.left - margin, box.top - margin, box.right + margin, box.bottom + margin};
   BK_RectClip(&box, 0, 0, weight->width, weight->height);
@@ -212,7 +212,7 @@ Result EyeBright_ToneEye(TMemHandle memory, const EyeRegion& eye, int64_t whiten
 namespace {
 
 // The eye with its surroundings.
-BK_Rect SharpenedRect(const BK_Image& frame, const BK_Rect& eye) {
+kit::Rect SharpenedRect(const BK_Image& frame, const kit::Rect& eye) {
   const int32_t size = eye.right - eye.left + eye.bottom - eye.top;
   const int32_t margin = std::max(size / 5, 16) & ~1;
   return {std::max(eye.left - margin, 0), std::max(eye.top - margin, 0),
@@ -252,7 +252,7 @@ void EyeBright_HighlightAttenuate(const BK_Plane& luma, BK_Plane* weight) {
 }
 
 Result Sharpen(TMemHandle memory, const BK_Image& frame, const EyeRegion& eye, int64_t level) {
-  const BK_Rect rect = SharpenedRect(frame, eye.rect);
+  const kit::Rect rect = SharpenedRect(frame, eye.rect);
   OwnedPlane weight(memory, (rect.right - rect.left) / 2, (rect.bottom - rect.top) / 2);
   corvane::LumaView luma(memory, PartOf(frame, rect));
   TRY(luma.result());
@@ -278,7 +278,7 @@ Levels LevelsOf(const EyeBrightParams& params, int64_t face) {
 }
 
 Result EyeBright_ProcessEye(TMemHandle memory, const BK_Image& frame, const EyeRegion& eye, const Levels& levels) {
-  if (BK_RectIsEmpty(eye.rect)) return kOk;
+  if (kit::RectIsEmpty(eye.rect)) return kOk;
   TRY(EyeBright_ToneEye(memory, eye, levels.whitening, levels.iris));
   return levels.sharpening > 0 ? Sharpen(memory, frame, eye, levels.sharpening) : Result(kOk);
 }
@@ -295,11 +295,11 @@ Result ProcessFace(const CorvaneContext& context, const BK_Image& frame, int64_t
   const auto faded = [&](int64_t level) { return eyes::FadedLevel(level, context.dark_level, 100); };
   const Levels own = {faded(levels.whitening), faded(levels.iris), faded(levels.sharpening)};
   EyeRegion regions[2];
-  BK_Rect boxes[2];
+  kit::Rect boxes[2];
   for (int i = 0; i < 2; ++i) {
     regions[i] = eyes::CutEye(frame, masks[i], irises[i]);
-    boxes[i] = own.sharpening > 0 && !BK_RectIsEmpty(regions[i].rect) ? SharpenedRect(frame, regions[i].rect)
-                                                                      : regions[i].rect;
+    boxes[i] = own.sharpening > 0 && !kit::RectIsEmpty(regions[i].rect) ? SharpenedRect(frame, regions[i].rect)
+                                                                        : regions[i].rect;
   }
   return eyes::RunPair(context.pool, boxes,
                        [&](int64_t i) { return EyeBright_ProcessEye(context.mem_mgr, frame, regions[i], own); });

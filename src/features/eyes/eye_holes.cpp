@@ -21,23 +21,21 @@ constexpr int64_t kMostPixels = 65536;  // that a face is worked on at
 constexpr int32_t kLeastFace = 10000;   // pixels
 constexpr int kErrorEyeOutsideFace = -3;
 
-int32_t Width(const BK_Rect& rect) { return rect.right - rect.left; }
-int32_t Height(const BK_Rect& rect) { return rect.bottom - rect.top; }
 const uint8_t* YuvRow(const BK_Image& yuv, int64_t y) { return yuv.buffer + y * yuv.pitch[0]; }
-BK_Rect WholeOf(const BK_Plane& plane) {
+kit::Rect WholeOf(const BK_Plane& plane) {
   return {0, 0, static_cast<int32_t>(plane.width), static_cast<int32_t>(plane.height)};
 }
 
 // ---- Where ----------------------------------------------------------------------------------------------------------
 
-int32_t EyeBright_BlockStep(const BK_Rect& rect) {
+int32_t EyeBright_BlockStep(const kit::Rect& rect) {
   int32_t step = 1;
   while (int64_t{Width(rect) / step} * (Height(rect) / step) > kMostPixels) step *= 2;
   return step;
 }
 
 // A box around each eye, its sides multiples of 4.
-Result EyeBright_EyeRectsFromCentres(const BK_Rect& face, const BK_Point centres[2], BK_Rect out[2]) {
+Result EyeBright_EyeRectsFromCentres(const kit::Rect& face, const kit::Point centres[2], kit::Rect out[2]) {
   const int32_t dx = centres[1].x - centres[0].x, dy = centres[1].y - centres[0].y;
   const bool turned = std::abs(dy) > std::abs(dx);
   const int32_t width = Width(face), height = Height(face);
@@ -53,7 +51,7 @@ Result EyeBright_EyeRectsFromCentres(const BK_Rect& face, const BK_Point centres
   return kOk;
 }
 
-BK_Point CentreOf(const float (*landmarks)[2], Run eye) {
+kit::Point CentreOf(const float (*landmarks)[2], Run eye) {
   const auto mean = [&](int axis) {
     float sum = 2;
     for (int i = 0; i < 12; i += 3) sum += landmarks[eye[i]][axis];
@@ -80,7 +78,7 @@ class SkinGrower {
     int64_t count = 0;
     stack_[count++] = {x, y};
     while (count > 0) {
-      const BK_Point p = stack_[--count];
+      const kit::Point p = stack_[--count];
       uint16_t& seen = seen_[p.y * skin_.width + p.x];
       if (seen == round_) continue;
       uint8_t& score = Row(skin_, p.y)[p.x];
@@ -112,7 +110,7 @@ class SkinGrower {
   const BK_Image& yuv_;
   const BK_Plane& skin_;
   MemBlock<uint16_t> seen_;  // the round in which a pixel was marked last
-  MemBlock<BK_Point> stack_;
+  MemBlock<kit::Point> stack_;
   uint16_t round_ = 1;
   int64_t marked_ = 0;
 };
@@ -168,7 +166,7 @@ Result KeepHoles(TMemHandle memory, BK_Plane* skin) {
 
 // ---- From holes to eyes ---------------------------------------------------------------------------------------------
 
-void ClearRect(const BK_Rect& rect, BK_Plane* plane) {
+void ClearRect(const kit::Rect& rect, BK_Plane* plane) {
   for (int32_t y = std::max(rect.top, 0); y < rect.bottom; ++y)
     std::fill(Row(*plane, y) + std::max(rect.left, 0), Row(*plane, y) + rect.right, 0);
 }
@@ -177,7 +175,7 @@ void ClearRect(const BK_Rect& rect, BK_Plane* plane) {
 void EyeBright_ClearMaskBorder(BK_Plane* mask) {
   BK_Plane bounds = *mask;
   BK_MaskBoundingRect(&bounds);
-  const BK_Rect used = bounds.rect, whole = WholeOf(*mask);
+  const kit::Rect used = bounds.rect, whole = WholeOf(*mask);
   if (used.left < 3) ClearRect({0, 0, std::min(4, whole.right), whole.bottom}, mask);
   if (used.right >= whole.right - 4) ClearRect({whole.right - 4, 0, whole.right, whole.bottom}, mask);
   if (used.top < 3) ClearRect({0, 0, whole.right, std::min(4, whole.bottom)}, mask);
@@ -194,7 +192,7 @@ uint8_t BlueToRed(const uint8_t* yuv) {
 }
 
 // Holes become as strong as they are bluer than their surroundings.
-Result WeighByColour(TMemHandle memory, const BK_Image& yuv, BK_Point corner, BK_Plane* mask) {
+Result WeighByColour(TMemHandle memory, const BK_Image& yuv, kit::Point corner, BK_Plane* mask) {
   constexpr int64_t kReach = 30;
   const int64_t width = mask->width, height = mask->height, stride = BK_Align4(width + 1);
   OwnedPlane blue(memory, width, height);
@@ -202,7 +200,8 @@ Result WeighByColour(TMemHandle memory, const BK_Image& yuv, BK_Point corner, BK
   if (!blue || !sums) return kErrorNoMemory;
   for (int64_t y = 0; y < height; ++y)
     for (int64_t x = 0; x < width; ++x) Row(*blue, y)[x] = BlueToRed(YuvRow(yuv, corner.y + y) + 3 * (corner.x + x));
-  BK_IntegralImage(blue->data, static_cast<uint32_t>(blue->pitch), BK_U8, sums.get(), nullptr, stride, width, height);
+  BK_IntegralImage(blue->data, static_cast<uint32_t>(blue->pitch), kit::kU8, sums.get(), nullptr, stride, width,
+                   height);
   for (int64_t y = 0; y < height; ++y) {
     const int64_t top = std::max<int64_t>(y - kReach, 0), bottom = std::min(y + kReach, height - 1);
     const uint32_t *upper = sums.get() + top * stride, *lower = sums.get() + bottom * stride;
@@ -232,7 +231,7 @@ Result KeepCentralRegion(TMemHandle memory, BK_Plane* mask) {
 
   const auto width = static_cast<int32_t>(mask->width), height = static_cast<int32_t>(mask->height);
   const int32_t area = width * height;
-  const BK_Point middle = {(width + 1) / 2, (height + 1) / 2};
+  const kit::Point middle = {(width + 1) / 2, (height + 1) / 2};
   const marks::Region central = grower.Grow4(regions.get(), middle, kOpen, kTaken);
   if (central.count > (5 * area + 50) / 100) {
     BK_PlaneFill(mask, 0);
@@ -245,7 +244,7 @@ Result KeepCentralRegion(TMemHandle memory, BK_Plane* mask) {
       if (Row(*regions, y)[x] != kOpen) continue;
       const marks::Region region = grower.Grow4(regions.get(), {x, y}, kOpen, kTaken);
       int64_t sum_x = region.count / 2, sum_y = region.count / 2;
-      for (const BK_Point& p : region) sum_x += p.x, sum_y += p.y;
+      for (const kit::Point& p : region) sum_x += p.x, sum_y += p.y;
       const int64_t dx = sum_x / region.count - middle.x, dy = sum_y / region.count - middle.y;
       const int64_t distance = dx * dx + dy * dy;  // squared, like `near`
       region.Paint(distance > near ? 0 : static_cast<uint8_t>(255 - (255 * distance + near / 2) / near), mask);
@@ -280,7 +279,7 @@ void WeakenOutliers(BK_Plane* mask) {
 }
 
 // `corner`: of the eye's box in the reduced face.
-Result EyeBright_EyeMaskFromHoles(TMemHandle memory, const BK_Image& yuv, const BK_Plane& skin, BK_Point corner,
+Result EyeBright_EyeMaskFromHoles(TMemHandle memory, const BK_Image& yuv, const BK_Plane& skin, kit::Point corner,
                                   int32_t step, BK_Plane* mask) {
   for (int64_t y = 0; y < mask->height; ++y)
     for (int64_t x = 0; x < mask->width; ++x) {
@@ -302,17 +301,17 @@ Result EyeBright_EyeMaskFromHoles(TMemHandle memory, const BK_Image& yuv, const 
 Result EyeBright_ProcessFaceFallback(TMemHandle memory, const BK_Image& frame, const int32_t face[4],
                                      const float (*landmarks)[2], const eyes::Iris irises[2], int64_t level) {
   if (level < 1) return kOk;
-  BK_Rect box = {face[0], face[1], face[2], face[3]};
+  kit::Rect box = {face[0], face[1], face[2], face[3]};
   BK_RectClip(&box, 0, 0, frame.width, frame.height);
   const int32_t step = EyeBright_BlockStep(box);
   box = {(box.left + 3) & ~3, (box.top + 3) & ~3, box.right & ~3, box.bottom & ~3};
-  if (BK_RectIsEmpty(box) || int64_t{Width(box)} * Height(box) < kLeastFace) return kOk;
-  const BK_Point centres[2] = {CentreOf(landmarks, kEye1), CentreOf(landmarks, kEye2)};
-  BK_Rect rects[2];
+  if (kit::RectIsEmpty(box) || int64_t{Width(box)} * Height(box) < kLeastFace) return kOk;
+  const kit::Point centres[2] = {CentreOf(landmarks, kEye1), CentreOf(landmarks, kEye2)};
+  kit::Rect rects[2];
   TRY(EyeBright_EyeRectsFromCentres(box, centres, rects));
 
   const BK_Image view = PartOf(frame, box);
-  OwnedImage yuv(memory, BK_FMT_YUV, view.width / step, view.height / step);
+  OwnedImage yuv(memory, kKitYuv, view.width / step, view.height / step);
   OwnedPlane skin(memory, view.width / step, view.height / step);
   if (!yuv || !skin) return kErrorNoMemory;
   BK_DownscaleImage(&view, yuv.get(), step, step);
@@ -321,15 +320,15 @@ Result EyeBright_ProcessFaceFallback(TMemHandle memory, const BK_Image& frame, c
 
   Outcome outcome;
   for (int i = 0; i < 2; ++i) {
-    const BK_Rect& rect = rects[i];
+    const kit::Rect& rect = rects[i];
     if (Width(rect) < 8 * step || Height(rect) < 8 * step) continue;
     OwnedPlane small(memory, Width(rect) / step, Height(rect) / step), mask(memory, Width(rect), Height(rect));
     if (!small || !mask) return kErrorNoMemory;
-    const BK_Point corner = {(rect.left - box.left) / step, (rect.top - box.top) / step};
+    const kit::Point corner = {(rect.left - box.left) / step, (rect.top - box.top) / step};
     TRY(EyeBright_EyeMaskFromHoles(memory, *yuv, *skin, corner, step, small.get()));
     BK_ResizePlaneQ8(small->data, small->pitch, small->width, small->height, mask->data, mask->pitch, mask->width,
                      mask->height, 0);
-    const BK_Point iris = {irises[i].centre.x - rect.left, irises[i].centre.y - rect.top};
+    const kit::Point iris = {irises[i].centre.x - rect.left, irises[i].centre.y - rect.top};
     outcome.Add(EyeBright_ToneEye(memory, {rect, PartOf(frame, rect), *mask, {iris, irises[i].radius}}, level, level));
   }
   return outcome.result();

@@ -17,7 +17,7 @@ using eyes::Row;
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 1, 0, 26, "EyeLight 1.1.0.26", "2026", "Belvista eye lighting"};
+constexpr VersionInfo kVersion = {0, 1, 1, 26, "EyeLight 1.1.0.26", "2026", "Belvista eye lighting"};
 
 // Mean luma where the weight is strong; -1 when it is nowhere.
 int32_t IrisLuma(const BK_Plane& weight, const BK_Image& yuv) {
@@ -31,7 +31,7 @@ int32_t IrisLuma(const BK_Plane& weight, const BK_Image& yuv) {
 // The texture's blue, green and red.
 Result SplitTexture(TMemHandle memory, const BK_Image& texture, OwnedBuffer channels[3]) {
   for (int i = 0; i < 3; ++i) {
-    channels[i] = OwnedBuffer(memory, BK_U8, texture.width, texture.height);
+    channels[i] = OwnedBuffer(memory, kit::kU8, texture.width, texture.height);
     if (!channels[i]) return kErrorNoMemory;
   }
   return BK_SplitChannels(&texture, channels[0].get(), channels[1].get(), channels[2].get());
@@ -53,7 +53,8 @@ void Blend(const EyeRegion& eye, const BK_Plane& light, const BK_Plane& weight, 
 Result EyeLight_RenderEye(CorvaneContext* context, const EyeRegion& eye, int64_t level, float* gain) {
   const TMemHandle memory = context->mem_mgr;
   const int64_t radius = eye.iris.radius;
-  if (BK_RectIsEmpty(eye.rect) || radius < 1 || 2 * std::min(eye.mask.width, eye.mask.height) < 3 * radius) return kOk;
+  if (kit::RectIsEmpty(eye.rect) || radius < 1 || 2 * std::min(eye.mask.width, eye.mask.height) < 3 * radius)
+    return kOk;
   eyes::EyeColours colours(memory, eye.view);
   OwnedPlane weight(memory, eye.mask.width, eye.mask.height), light(memory, 2 * radius, 2 * radius);
   if (!weight || !light) return kErrorNoMemory;

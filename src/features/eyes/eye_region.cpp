@@ -25,10 +25,10 @@ int64_t FadedLevel(int64_t level, int64_t dark_level, float reach) {
 
 EyeRegion CutEye(const BK_Image& frame, const MkMask& mask, Iris iris) {
   const MkMask seen = kit::Clip(mask, frame.width - 1, frame.height - 1);
-  const BK_Rect rect = {(seen.rect.left + 3) & ~3, (seen.rect.top + 1) & ~1, seen.rect.right & ~3,
-                        seen.rect.bottom & ~1};
+  const kit::Rect rect = {(seen.rect.left + 3) & ~3, (seen.rect.top + 1) & ~1, seen.rect.right & ~3,
+                          seen.rect.bottom & ~1};
   EyeRegion eye;
-  if (BK_RectIsEmpty(rect)) return eye;
+  if (kit::RectIsEmpty(rect)) return eye;
   eye.rect = rect;
   eye.view = PartOf(frame, rect);
   eye.mask.data = seen.data + (rect.top - seen.rect.top) * seen.pitch + rect.left - seen.rect.left;
@@ -41,9 +41,9 @@ EyeRegion CutEye(const BK_Image& frame, const MkMask& mask, Iris iris) {
 
 EyeColours::EyeColours(TMemHandle memory, const BK_Image& view)
     : view_(view),
-      yuv_(memory, BK_FMT_YUV, view.width, view.height),
-      changed_(memory, BK_FMT_YUV, view.width, view.height),
-      bgr_(memory, BK_FMT_BGR_PLANES, view.width, view.height) {}
+      yuv_(memory, kKitYuv, view.width, view.height),
+      changed_(memory, kKitYuv, view.width, view.height),
+      bgr_(memory, kKitBgrPlanes, view.width, view.height) {}
 
 Result EyeColours::Read() {
   if (!yuv_ || !changed_ || !bgr_) return kErrorNoMemory;

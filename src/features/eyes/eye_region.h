@@ -10,7 +10,7 @@ namespace eyes {
 inline uint8_t* Row(const BK_Plane& plane, int64_t y) { return plane.data + y * plane.pitch; }
 
 struct Iris {
-  BK_Point centre;
+  kit::Point centre;
   int64_t radius;  // 0: not known
 };
 // Of eye 0 and 1, in pixels of the frame.
@@ -20,10 +20,10 @@ Iris IrisOf(const CorvaneContext& context, int64_t face, int eye);
 int64_t FadedLevel(int64_t level, int64_t dark_level, float reach);
 
 struct EyeRegion {
-  BK_Rect rect = {};   // in the frame, its corners at even pixels; empty: the eye is out of sight
-  BK_Image view = {};  // the frame's pixels there
-  BK_Plane mask = {};  // and the eye's mask, which stays its owner's
-  Iris iris = {};      // counted from the view's corner
+  kit::Rect rect = {};  // in the frame, its corners at even pixels; empty: the eye is out of sight
+  BK_Image view = {};   // the frame's pixels there
+  BK_Plane mask = {};   // and the eye's mask, which stays its owner's
+  Iris iris = {};       // counted from the view's corner
 };
 EyeRegion CutEye(const BK_Image& frame, const MkMask& mask, Iris iris);
 
@@ -37,7 +37,7 @@ class EyeColours {
   Result WriteBack(const BK_Plane& weight);
 
   BK_Plane Plane(int channel) const;
-  const BK_Image& yuv() const { return *yuv_; }  // BK_FMT_YUV, as read
+  const BK_Image& yuv() const { return *yuv_; }  // kKitYuv, as read
 
  private:
   BK_Image view_;

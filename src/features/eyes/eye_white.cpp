@@ -57,10 +57,10 @@ void CloseMarks(BK_Plane* marks, BK_Plane* scratch) {
 struct Side {
   bool vertical, far;
 
-  BK_Point At(const BK_Plane& plane, int64_t along, int64_t depth) const {
+  kit::Point At(const BK_Plane& plane, int64_t along, int64_t depth) const {
     const int64_t size = vertical ? plane.width : plane.height;
     const int32_t across = static_cast<int32_t>(far ? size - 1 - depth : depth), i = static_cast<int32_t>(along);
-    return vertical ? BK_Point{across, i} : BK_Point{i, across};
+    return vertical ? kit::Point{across, i} : kit::Point{i, across};
   }
 };
 
@@ -70,13 +70,13 @@ struct Surroundings {
   const BK_Plane& marks;
   uint8_t threshold;  // between the view's dark and bright pixels
 
-  bool IsMarked(BK_Point p) const { return Row(marks, p.y)[p.x] == kMark; }
+  bool IsMarked(kit::Point p) const { return Row(marks, p.y)[p.x] == kMark; }
 
   // A border that is marked all along and of one brightness is skin that looks neutral.
   bool IsEven(const Side& side, int64_t length) const {
     int64_t dark = 0;
     for (int64_t i = 0; i < length; ++i) {
-      const BK_Point p = side.At(marks, i, 0);
+      const kit::Point p = side.At(marks, i, 0);
       if (!IsMarked(p)) return false;
       dark += Row(luma, p.y)[p.x] < threshold ? 1 : 0;
     }
@@ -99,7 +99,7 @@ void ClearBeyond(const Surroundings& eye, const Side& side, BK_Plane* weight) {
   const int64_t first = eye.RunFrom(side, 0, most), last = eye.RunFrom(side, length - 1, most);
   for (int64_t i = 0; i < length; ++i)
     for (int64_t j = 0; j < depth && (length - 1) * (j - first) <= i * (last - first); ++j) {
-      const BK_Point p = side.At(*weight, i, j);
+      const kit::Point p = side.At(*weight, i, j);
       if (Row(eye.mask, p.y)[p.x] <= kSurelyEye) Row(*weight, p.y)[p.x] = 0;
     }
 }

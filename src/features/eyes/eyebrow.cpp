@@ -21,15 +21,15 @@ using eyes::BrowRegion;
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 1, 0, 4, "Eyebrow 1.1.0.4", "2026", "Belvista brows"};
+constexpr VersionInfo kVersion = {0, 1, 1, 4, "Eyebrow 1.1.0.4", "2026", "Belvista brows"};
 
 // ---- Hair
 // ------------------------------------------------------------------------------------------------------------
 
 constexpr int32_t kTextureWidth = 400, kTextureHeight = 150;
-constexpr BK_Point kTextureOuter = {92, 72}, kTextureInner = {312, 86};
+constexpr kit::Point kTextureOuter = {92, 72}, kTextureInner = {312, 86};
 
-BK_Point Eyebrow_Centroid3(const float (*landmarks)[2], const int (&points)[3]) {
+kit::Point Eyebrow_Centroid3(const float (*landmarks)[2], const int (&points)[3]) {
   const auto middle = [&](int axis) {
     const float sum = landmarks[points[0]][axis] + landmarks[points[1]][axis] + landmarks[points[2]][axis];
     return SaturatingTruncate<int32_t>(static_cast<double>(sum / 3) + 0.5);
@@ -38,7 +38,7 @@ BK_Point Eyebrow_Centroid3(const float (*landmarks)[2], const int (&points)[3]) 
 }
 
 // Beside the middle between both points, by a third of their distance.
-BK_Point Eyebrow_ApexPoint(BK_Point a, BK_Point b) {
+kit::Point Eyebrow_ApexPoint(kit::Point a, kit::Point b) {
   const auto aside = [](int32_t distance, int32_t middle) {
     return SaturatingTruncate<int32_t>(static_cast<float>(distance) * 0.32f + static_cast<float>(middle));
   };
@@ -46,7 +46,7 @@ BK_Point Eyebrow_ApexPoint(BK_Point a, BK_Point b) {
 }
 
 struct Placement {
-  BK_Point texture[3], face[3];  // outer end, apex, inner end
+  kit::Point texture[3], face[3];  // outer end, apex, inner end
   bool mirrored;
 };
 
@@ -77,7 +77,7 @@ Result WarpTexture(TMemHandle memory, const Placement& place, MkMask* out) {
   const double length = std::hypot(place.face[2].x - place.face[0].x, place.face[2].y - place.face[0].y);
   const int64_t shrink = std::lround((kTextureInner.x - kTextureOuter.x) / std::max(length, 1.0));
   if (shrink > 1) {
-    TRY(BK_BoxMeanClipped(memory, texture->data, texture->pitch, BK_U8, texture->data, texture->pitch, BK_U8,
+    TRY(BK_BoxMeanClipped(memory, texture->data, texture->pitch, kit::kU8, texture->data, texture->pitch, kit::kU8,
                           texture->width, kTextureHeight, static_cast<uint32_t>(shrink)));
   }
   const MkMask region = BK_PlaneToRegion(texture.get());
@@ -99,16 +99,16 @@ void DrawHair(const BK_Plane& hair, const BK_Plane& mean, const BK_Plane& mask, 
   }
 }
 
-Result Eyebrow_ApplyBrowTexture(TMemHandle memory, const BK_LandmarkSet& landmarks, const BK_Image& frame,
+Result Eyebrow_ApplyBrowTexture(TMemHandle memory, const kit::LandmarkSet& landmarks, const BK_Image& frame,
                                 int64_t strength, int brow) {
   OwnedPlane mask(memory);
   TRY(BK_BrowRegionMask(memory, &frame, &landmarks, 1, mask.get(), brow == 0 ? 1 : 0, 2));
   OwnedMask hair(memory);
   TRY(WarpTexture(memory, PlaceTexture(landmarks.points, brow), hair.get()));
-  const BK_Rect rect = BK_RectIntersect(&hair->rect, &mask->rect);
-  if (BK_RectIsEmpty(rect)) return kOk;
+  const kit::Rect rect = BK_RectIntersect(&hair->rect, &mask->rect);
+  if (kit::RectIsEmpty(rect)) return kOk;
 
-  const auto cut = [&rect](uint8_t* data, int64_t pitch, const BK_Rect& from) -> BK_Plane {
+  const auto cut = [&rect](uint8_t* data, int64_t pitch, const kit::Rect& from) -> BK_Plane {
     return {data + (rect.top - from.top) * pitch + rect.left - from.left,
             pitch,
             rect.right - rect.left,

@@ -13,7 +13,7 @@ template <typename Treat>
 void ForFaces(const CorvaneContext& context, Treat&& treat) {
   if (context.face_landmarks == nullptr) return;
   for (int64_t face = 0; face < context.face_count; ++face) {
-    const BK_LandmarkSet& set = context.face_landmarks[face];
+    const kit::LandmarkSet& set = context.face_landmarks[face];
     if (set.points != nullptr && set.count == face::landmarks::kLandmarks) treat(face);
   }
 }
@@ -21,9 +21,9 @@ void ForFaces(const CorvaneContext& context, Treat&& treat) {
 // Runs job(0) and job(1), which change the pixels inside box 0 and box 1, and returns the first code other than 0. Both
 // run at once unless the boxes meet.
 template <typename Job>
-Result RunPair(BK_ThreadPool* pool, const BK_Rect boxes[2], Job&& job) {
-  const BK_Rect shared = BK_RectIntersect(&boxes[0], &boxes[1]);
-  return kit::RunEach(BK_RectIsEmpty(shared) ? pool : nullptr, 2, job);
+Result RunPair(BK_ThreadPool* pool, const kit::Rect boxes[2], Job&& job) {
+  const kit::Rect shared = BK_RectIntersect(&boxes[0], &boxes[1]);
+  return kit::RunEach(kit::RectIsEmpty(shared) ? pool : nullptr, 2, job);
 }
 
 }  // namespace eyes

@@ -12,7 +12,7 @@ using namespace face::landmarks;
 
 constexpr int64_t kMostPixels = 1000000;
 
-FacePoints ToWorkingSize(const BK_Point points[95], const marks::Area& area) {
+FacePoints ToWorkingSize(const kit::Point points[95], const marks::Area& area) {
   const int64_t width = area.box.right - area.box.left;
   FacePoints out;
   for (int i = 0; i < 95; ++i) {  // both axes by the width's ratio
@@ -26,7 +26,7 @@ FacePoints ToWorkingSize(const BK_Point points[95], const marks::Area& area) {
 
 // Eyes, brows, nostrils and mouth leave the region; the back of the nose stays.
 void CutFeatures(const FacePoints& p, BK_Plane* region) {
-  const BK_Point tip = Middle(p[kNostril1], p[kNostril2]), bridge = Middle(p[kNoseFoot1], p[kNoseFoot2]);
+  const kit::Point tip = Middle(p[kNostril1], p[kNostril2]), bridge = Middle(p[kNoseFoot1], p[kNoseFoot2]);
   FillPolygon(region,
               {Beyond(p[kNoseWing1], p[kNoseFoot2], 8), Beyond(p[kNoseFoot1], p[kNoseWing2], 8),
                Beyond(tip, Middle(p[kNoseWing1], p[kNoseWing2]), 8), Beyond(p[kNoseFoot2], p[kNoseWing1], 8),
@@ -37,8 +37,8 @@ void CutFeatures(const FacePoints& p, BK_Plane* region) {
                bridge - (bridge - Middle(p[kNoseSide1], p[kNoseSide2])) / 3,
                p[kNoseFoot2] + (p[kNoseWing1] - p[kNoseFoot2]) / 8, p[kNoseSide2]},
               255);
-  const auto band = [&](BK_Point left, BK_Point right, BK_Point top, BK_Point bottom) {
-    const BK_Point half = (bottom - top) / 2;
+  const auto band = [&](kit::Point left, kit::Point right, kit::Point top, kit::Point bottom) {
+    const kit::Point half = (bottom - top) / 2;
     FillPolygon(region, {left - half, right - half, right + half, left + half}, 0);
   };
   band(Beyond(p[kEye1Outer], p[kEye1Inner], 4), Beyond(p[kEye1Inner], p[kEye1Outer], 8),

@@ -10,17 +10,17 @@
 
 namespace facecolor {
 
-inline BK_Point Middle(BK_Point a, BK_Point b) { return (a + b) / 2; }
+inline kit::Point Middle(kit::Point a, kit::Point b) { return (a + b) / 2; }
 // Moved away from `other` by a part of their distance.
-inline BK_Point Beyond(BK_Point p, BK_Point other, int32_t divisor) { return p + (p - other) / divisor; }
+inline kit::Point Beyond(kit::Point p, kit::Point other, int32_t divisor) { return p + (p - other) / divisor; }
 
 struct FacePoints {
-  BK_Point at[95];
-  const BK_Point& operator[](int landmark) const { return at[face::landmarks::In95(landmark)]; }
+  kit::Point at[95];
+  const kit::Point& operator[](int landmark) const { return at[face::landmarks::In95(landmark)]; }
 };
 
 enum class Clamp { kNo, kYes };
-void FillPolygon(BK_Plane* plane, std::initializer_list<BK_Point> corners, uint8_t value, Clamp clamp = Clamp::kYes);
+void FillPolygon(BK_Plane* plane, std::initializer_list<kit::Point> corners, uint8_t value, Clamp clamp = Clamp::kYes);
 
 // Clears `mask` outside the jaw line and a disc over the forehead.
 Result FaceColor_JawRegionMask(TMemHandle memory, const FacePoints& points, bool wide_forehead, BK_Plane* mask);
@@ -42,8 +42,8 @@ Result FaceColor_SkinScore(TMemHandle memory, const BK_Plane& region, BK_Plane* 
 Result ScoreLines(TMemHandle memory, const BK_Plane& grey, const BK_Plane& face, const FacePoints& points, int64_t roll,
                   int64_t* out, BK_Plane* counted);
 // `bands` (may be null) gets the outline of the band under each eye.
-Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out,
-                               MemBlock<BK_Point>* bands);
+Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const kit::Point points[95], int64_t* out,
+                               MemBlock<kit::Point>* bands);
 // How many coarse marks forehead, nose, both cheeks and chin have: 0 (none) to 4. `labels` is 255 in the face.
 void GradeRegions(const FacePoints& points, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]);
 

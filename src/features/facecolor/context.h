@@ -63,10 +63,10 @@ struct FaceScores {
 };
 // What was judged, to look at.
 struct JudgedSkin {
-  BK_Rect box = {};  // in the picture; both planes cover it at the size of the work
-  OwnedPlane marks;  // the skin (255) and on it fine marks (100) and coarse ones (90); empty: too small a face
-  OwnedPlane lines;  // 1 on the forehead's, 2 between brows and cheeks, 3 on a smile's, else 0
-  MemBlock<BK_Point> bands[2];  // outlines of the bands under the eyes, in the picture's pixels
+  kit::Rect box = {};  // in the picture; both planes cover it at the size of the work
+  OwnedPlane marks;    // the skin (255) and on it fine marks (100) and coarse ones (90); empty: too small a face
+  OwnedPlane lines;    // 1 on the forehead's, 2 between brows and cheeks, 3 on a smile's, else 0
+  MemBlock<kit::Point> bands[2];  // outlines of the bands under the eyes, in the picture's pixels
 };
 // `judged` may be null.
 Result FaceColor_EstimateFace(FaceColorContext* context, int64_t face, const BK_Image& image, const BK_Plane& face_mask,

@@ -12,8 +12,8 @@ using namespace face::landmarks;
 constexpr uint8_t kOutlineKey = 128;
 constexpr int kMaxCorners = 19;
 
-void Fill(BK_Plane* plane, const BK_Point* corners, int64_t count, uint8_t value, Clamp clamp) {
-  BK_Point points[kMaxCorners];
+void Fill(BK_Plane* plane, const kit::Point* corners, int64_t count, uint8_t value, Clamp clamp) {
+  kit::Point points[kMaxCorners];
   for (int64_t i = 0; i < count; ++i) {
     points[i] = {corners[i].x, corners[i].y};
     if (clamp == Clamp::kNo) continue;
@@ -24,12 +24,12 @@ void Fill(BK_Plane* plane, const BK_Point* corners, int64_t count, uint8_t value
 }
 
 // Clears `mask` outside the polygon through the jaw line and a disc between its ends.
-Result KeepInside(TMemHandle memory, const BK_Point jaw[19], float disc, Clamp clamp, BK_Plane* mask) {
+Result KeepInside(TMemHandle memory, const kit::Point jaw[19], float disc, Clamp clamp, BK_Plane* mask) {
   OwnedPlane inside(memory, mask->width, mask->height);
   if (!inside) return kErrorNoMemory;
   BK_PlaneFill(inside.get(), 0);
   Fill(inside.get(), jaw, 19, 255, clamp);
-  const BK_Point across = jaw[0] - jaw[18], centre = Middle(jaw[0], jaw[18]);
+  const kit::Point across = jaw[0] - jaw[18], centre = Middle(jaw[0], jaw[18]);
   const float dx = static_cast<float>(across.x), dy = static_cast<float>(across.y);
   const int64_t radius = static_cast<int64_t>(BK_FastSqrt(dx * dx + dy * dy) * disc);
   BK_FillDisc(inside->data, inside->pitch, inside->width, inside->height, {centre.x, centre.y}, radius, 255);
@@ -40,7 +40,7 @@ Result KeepInside(TMemHandle memory, const BK_Point jaw[19], float disc, Clamp c
 // The upper lid moves up by the eye's height, the lower one down by less.
 void CutEye(const FacePoints& p, Run eye, int outer_corner, BK_Plane* mask) {
   constexpr int kDivisors[12] = {2, 1, 1, 1, 1, 1, 2, 2, 4, 6, 4, 2};
-  BK_Point corners[12];
+  kit::Point corners[12];
   for (int i = 0; i < eye.count; ++i) {
     const int point = eye[i], other = i % 6 == 0 ? eye[6 - i] : eye.Across(i);
     corners[i] = Beyond(p[point], p[other], point == outer_corner ? 8 : kDivisors[i]);
@@ -49,8 +49,8 @@ void CutEye(const FacePoints& p, Run eye, int outer_corner, BK_Plane* mask) {
 }
 
 void CutNoseAndMouth(const FacePoints& p, BK_Plane* mask) {
-  const BK_Point side1 = Beyond(p[kNoseSide1], p[kNoseSide2], 2), side2 = Beyond(p[kNoseSide2], p[kNoseSide1], 2);
-  const BK_Point foot1 = Beyond(p[kNoseFoot1], p[kNoseSide2], 4), foot2 = Beyond(p[kNoseFoot2], p[kNoseSide1], 4);
+  const kit::Point side1 = Beyond(p[kNoseSide1], p[kNoseSide2], 2), side2 = Beyond(p[kNoseSide2], p[kNoseSide1], 2);
+  const kit::Point foot1 = Beyond(p[kNoseFoot1], p[kNoseSide2], 4), foot2 = Beyond(p[kNoseFoot2], p[kNoseSide1], 4);
   FillPolygon(mask, {p[kNoseRoot1], p[kNoseBridge1], side1, side2, p[kNoseBridge2], p[kNoseRoot2]}, 0);
   FillPolygon(
       mask,
@@ -64,7 +64,7 @@ void CutNoseAndMouth(const FacePoints& p, BK_Plane* mask) {
 
 }  // namespace
 
-void FillPolygon(BK_Plane* plane, std::initializer_list<BK_Point> corners, uint8_t value, Clamp clamp) {
+void FillPolygon(BK_Plane* plane, std::initializer_list<kit::Point> corners, uint8_t value, Clamp clamp) {
   Fill(plane, corners.begin(), static_cast<int64_t>(corners.size()), value, clamp);
 }
 
@@ -74,7 +74,7 @@ Result FaceColor_JawRegionMask(TMemHandle memory, const FacePoints& points, bool
 
 Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Plane* mask) {
   constexpr int kLast = In95(kJaw2);
-  BK_Point jaw[kLast + 1];
+  kit::Point jaw[kLast + 1];
   for (int i = 0; i <= kLast; ++i) {
     const bool end = i < 2 || i > kLast - 2;
     jaw[i] = end ? points.at[i] : points.at[i] - (points.at[i] - points.at[kLast - i]) / 12;
@@ -100,7 +100,7 @@ Result FaceColor_BareSkinMask(TMemHandle memory, const FacePoints& points, BK_Pl
 }
 
 void GradeRegions(const FacePoints& p, const BK_Plane& marks, BK_Plane* labels, int64_t levels[5]) {
-  const BK_Point brows = Middle(p[kBrow1Inner], p[kBrow2Inner]), below_nose = Middle(p[kNostril1], p[kNostril2]);
+  const kit::Point brows = Middle(p[kBrow1Inner], p[kBrow2Inner]), below_nose = Middle(p[kNostril1], p[kNostril2]);
   FillPolygon(labels, {p[kJaw1], brows + (brows - p[kChin]) / 2, p[kJaw2]}, 16);
   FillPolygon(labels, {p[kNoseRoot1], p[kNoseWing1], below_nose, p[kNoseWing2], p[kNoseRoot2]}, 32);
   FillPolygon(labels, {p[kJaw1], p[kNoseRoot1], p[kMouthLeft], p[kJaw1 + 10]}, 96);

@@ -14,7 +14,7 @@ using namespace face::landmarks;
 
 constexpr int64_t kLineLimit = 75;
 
-int64_t SideOf(BK_Point u, BK_Point v, BK_Point at) {
+int64_t SideOf(kit::Point u, kit::Point v, kit::Point at) {
   return int64_t{v.x - u.x} * (u.y - at.y) + int64_t{at.x - u.x} * (v.y - u.y);
 }
 
@@ -27,18 +27,18 @@ class LineFinder {
   LineFinder(const FacePoints& p, int64_t roll, BK_Plane* counted) : roll_(roll), counted_(counted) {
     brow_[0] = p[kBrow1Outer];
     brow_[1] = p[kBrow2Outer];
-    const auto below = [](BK_Point lid, BK_Point from, BK_Point to) {
-      const BK_Point across = (to - from) * 2;
-      return BK_Point{lid.x - across.y / 5, lid.y + across.x / 5};
+    const auto below = [](kit::Point lid, kit::Point from, kit::Point to) {
+      const kit::Point across = (to - from) * 2;
+      return kit::Point{lid.x - across.y / 5, lid.y + across.x / 5};
     };
-    const BK_Point first = below(p[kEye1Bottom], p[kEye1Outer], p[kEye1Inner]),
-                   second = below(p[kEye2Bottom], p[kEye2Inner], p[kEye2Outer]);
+    const kit::Point first = below(p[kEye1Bottom], p[kEye1Outer], p[kEye1Inner]),
+                     second = below(p[kEye2Bottom], p[kEye2Inner], p[kEye2Outer]);
     under_eye_[0] = first + (first - second) / 4;
     under_eye_[1] = second + (second - first) / 4;
-    const BK_Point m1 = Middle(p[kNoseSide1], p[kNoseWing1]), m2 = Middle(p[kNoseWing2], p[kNoseSide2]);
+    const kit::Point m1 = Middle(p[kNoseSide1], p[kNoseWing1]), m2 = Middle(p[kNoseWing2], p[kNoseSide2]);
     nose_[0] = m1 + (m1 - m2) * 3 / 2;
     nose_[1] = m2 + (m2 - m1) * 3 / 2;
-    const BK_Point lip1 = p[kOuterLips.Across(1)], lip2 = p[kOuterLips.Across(5)];  // lower ones, next to the corners
+    const kit::Point lip1 = p[kOuterLips.Across(1)], lip2 = p[kOuterLips.Across(5)];  // lower ones, next to the corners
     mouth_[0] = Beyond(lip1, lip2, 3);
     mouth_[1] = Beyond(lip2, lip1, 3);
     axis_ = {p[kJaw2].x - p[kJaw1].x, p[kJaw1].y - p[kJaw2].y};
@@ -46,10 +46,10 @@ class LineFinder {
 
   // Adds the pixels of the forehead's and of the smile's lines.
   void LineRegionsAboveBelow(Grower* grower, BK_Plane* marks, int64_t* above, int64_t* below) const {
-    ForEachRegion(grower, marks, [&](BK_Point seed, const Region& region) {
+    ForEachRegion(grower, marks, [&](kit::Point seed, const Region& region) {
       const int64_t n = region.count, limit = LimitOf(region, *marks);
       if (n <= 9 || (region.Width() <= 4 && region.Height() <= 4)) return;
-      const BK_Point centre = CentreOf(region);
+      const kit::Point centre = CentreOf(region);
       const auto [sine, cosine] = Slant(region, seed);
       if (SideOf(brow_[0], brow_[1], centre) >= 0) {
         if (n <= 8 * limit && 2 * sine <= cosine) *above += Count(region, kForeheadLine);
@@ -63,16 +63,16 @@ class LineFinder {
   // The pixels of flat lines between brows and cheeks.
   int64_t LineRegionsBetween(Grower* grower, BK_Plane* edges) const {
     int64_t pixels = 0;
-    ForEachRegion(grower, edges, [&](BK_Point seed, const Region& region) {
+    ForEachRegion(grower, edges, [&](kit::Point seed, const Region& region) {
       const int64_t n = region.count;
       if ((region.Width() <= 4 && region.Height() <= 4) || n > 2 * LimitOf(region, *edges)) return;
-      const BK_Point centre = CentreOf(region);
+      const kit::Point centre = CentreOf(region);
       if (SideOf(brow_[0], brow_[1], centre) >= 0 || SideOf(under_eye_[0], under_eye_[1], centre) < 0) return;
       const auto [sine, cosine] = Slant(region, seed);
       if (10 * sine > 7 * cosine) return;
-      const BK_Point e1 = under_eye_[0], e2 = under_eye_[1];
+      const kit::Point e1 = under_eye_[0], e2 = under_eye_[1];
       int64_t above = 0;
-      for (const BK_Point p : region) {
+      for (const kit::Point p : region) {
         above += int64_t{p.x - e1.x} * (e2.y - e1.y) - int64_t{e2.x - e1.x} * (p.y - e1.y) > 0;
       }
       if (6 * n <= 10 * above) pixels += Count(region, kLineBetween);
@@ -85,8 +85,8 @@ class LineFinder {
     if (counted_ != nullptr) region.Paint(kind, counted_);
     return region.count;
   }
-  static BK_Point CentreOf(const Region& region) {
-    const BK_Point centre = region.Centre();
+  static kit::Point CentreOf(const Region& region) {
+    const kit::Point centre = region.Centre();
     return {centre.x, centre.y};
   }
   int64_t LimitOf(const Region& region, const BK_Plane& plane) const {
@@ -94,10 +94,10 @@ class LineFinder {
   }
 
   // Sine and cosine of the acute angle between the region and the line through both ends of the jaw.
-  std::pair<float, float> Slant(const Region& region, BK_Point seed) const {
+  std::pair<float, float> Slant(const Region& region, kit::Point seed) const {
     const bool leans_right = std::abs(region.box.left - seed.x) <= std::abs(region.box.right - seed.x);
-    const BK_Point c = {region.Width(), leans_right ? -region.Height() : region.Height()};
-    const auto length = [](BK_Point v) {
+    const kit::Point c = {region.Width(), leans_right ? -region.Height() : region.Height()};
+    const auto length = [](kit::Point v) {
       return static_cast<double>(BK_FastSqrt(static_cast<float>(int64_t{v.x} * v.x + int64_t{v.y} * v.y)));
     };
     const double lengths = length(axis_) * length(c);
@@ -110,8 +110,8 @@ class LineFinder {
 
   int64_t roll_;
   BK_Plane* counted_;
-  BK_Point brow_[2], under_eye_[2], nose_[2], mouth_[2];
-  BK_Point axis_;  // y upwards
+  kit::Point brow_[2], under_eye_[2], nose_[2], mouth_[2];
+  kit::Point axis_;  // y upwards
 };
 
 }  // namespace

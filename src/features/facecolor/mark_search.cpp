@@ -7,7 +7,7 @@ namespace {
 // Clears regions of more than 3 * limit pixels (half of that in the middle of the face) and long ones.
 void FaceColor_KeepCompactRegions(Grower* grower, int64_t limit, int64_t roll, BK_Plane* plane) {
   constexpr uint8_t kKept = 1;  // else a region would be found again
-  ForEachRegion(grower, plane, [&](BK_Point, const Region& region) {
+  ForEachRegion(grower, plane, [&](kit::Point, const Region& region) {
     const int64_t most = 3 * (marks::IsCentral(region, *plane, roll) ? limit / 2 : limit);
     const int32_t width = region.Width() - 1, height = region.Height() - 1;
     if (region.count <= most && width <= 2 * height && height <= 2 * width) region.Paint(kKept, plane);

@@ -10,7 +10,7 @@ Result facecolor::FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& im
   if (face_mask.width != width || face_mask.height != height) return kErrorInvalidArgument;
   if (width < 1 || height < 1) return kOk;
   ColourHistogram inside(memory), outside(memory);
-  OwnedImage small(memory, BK_FMT_YUV, width, height), colours(memory, BK_FMT_BGR, width, height);
+  OwnedImage small(memory, kKitYuv, width, height), colours(memory, kKitBgr, width, height);
   if (!inside || !outside || !small || !colours) return kErrorNoMemory;
   BK_DownscaleImage(&image, small.get(), image.width / width, image.height / height);
   TRY(BK_ConvertImage(small.get(), colours.get()));

@@ -15,7 +15,7 @@ template <typename Take>
 void ForEachRegion(Grower* grower, BK_Plane* plane, Take&& take) {
   for (int32_t y = 0; y < plane->height; ++y) {
     for (int32_t x = 0; x < plane->width; ++x) {
-      if (plane->data[y * plane->pitch + x] == 255) take(BK_Point{x, y}, grower->Grow8(plane, {x, y}, 255, 0));
+      if (plane->data[y * plane->pitch + x] == 255) take(kit::Point{x, y}, grower->Grow8(plane, {x, y}, 255, 0));
     }
   }
 }

@@ -11,7 +11,7 @@ constexpr uint8_t kFine = 100, kCoarse = 90;
 // Keeps round spots of at most 40 pixels, as `value`. Returns how much they weigh; fine ones weigh nothing.
 int64_t FaceColor_SpotStatistics(Grower* grower, BK_Plane* plane, uint8_t value) {
   int64_t weight = 0;
-  ForEachRegion(grower, plane, [&](BK_Point, const Region& region) {
+  ForEachRegion(grower, plane, [&](kit::Point, const Region& region) {
     const int64_t n = region.count, width = region.Width(), height = region.Height();
     const int64_t ratio = 100 * n / (width * height);
     if (n > 40 || ratio <= 49 || width - 1 >= 2 * height || height - 1 >= 2 * width) return;

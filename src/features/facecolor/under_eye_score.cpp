@@ -39,18 +39,18 @@ int64_t FaceColor_DarknessIndex(const corvane::EyeBand& band) {
 
 }  // namespace
 
-Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const BK_Point points[95], int64_t* out,
-                               MemBlock<BK_Point>* bands) {
+Result FaceColor_UnderEyeScore(TMemHandle memory, const BK_Image& image, const kit::Point points[95], int64_t* out,
+                               MemBlock<kit::Point>* bands) {
   constexpr corvane::EyeBandShape kShape = {0.15f, 0.5f, 0.7f};
   const auto at = [&](int landmark) { return points[In95(landmark)]; };
-  const auto middle = [&](int a, int b) { return BK_Point{(at(a).x + at(b).x) / 2, (at(a).y + at(b).y) / 2}; };
-  const BK_Point eyes[2][3] = {{at(kEye1Inner), at(kEye1Bottom), middle(kEye1Outer, kEye1.Across(1))},
-                               {at(kEye2Inner), at(kEye2Bottom), middle(kEye2Outer, kEye2Outer + 1)}};
+  const auto middle = [&](int a, int b) { return kit::Point{(at(a).x + at(b).x) / 2, (at(a).y + at(b).y) / 2}; };
+  const kit::Point eyes[2][3] = {{at(kEye1Inner), at(kEye1Bottom), middle(kEye1Outer, kEye1.Across(1))},
+                                 {at(kEye2Inner), at(kEye2Bottom), middle(kEye2Outer, kEye2Outer + 1)}};
   int64_t darkness = 0;
   for (int i = 0; i < 2; ++i) {
     const auto& eye = eyes[i];
     if (eye[0].x == eye[2].x && eye[0].y == eye[2].y) continue;
-    MemBlock<BK_Point> outline = corvane::EyeBandOutline(memory, eye, image.width, image.height, i == 0, kShape);
+    MemBlock<kit::Point> outline = corvane::EyeBandOutline(memory, eye, image.width, image.height, i == 0, kShape);
     if (!outline) return kErrorNoMemory;
     corvane::EyeBand band;
     TRY(corvane::CutEyeBand(memory, image, outline, &band));

@@ -275,10 +275,10 @@ Result BuildLightCurve(TMemHandle memory, Light light, uint8_t curve[256]) {
 Result SkinGloss_BlendLayers(TMemHandle memory, BK_ThreadPool* pool, const pixels::View& picture, const Canvas& canvas,
                              const LightLayer& layer, const uint8_t curve[256]) {
   const Painter painter(picture, canvas, layer, curve);
-  return BK_RunStripes(pool, painter.height(), kBandRows, memory, painter.BytesPerStripe(),
-                       [&painter](int64_t, int64_t top, int64_t bottom, TMemHandle own) -> Result {
-                         return painter.Paint(top, bottom, own);
-                       });
+  return kit::RunStripes(pool, painter.height(), kBandRows, memory, painter.BytesPerStripe(),
+                         [&painter](int64_t, int64_t top, int64_t bottom, TMemHandle own) -> Result {
+                           return painter.Paint(top, bottom, own);
+                         });
 }
 
 }  // namespace gloss

@@ -23,7 +23,7 @@ struct SkinGlossContext {
 
 namespace {
 
-constexpr VersionInfo kVersion = {1, 0, 12523, 18, "SkinGloss 1.0.12523.18", "2026", "Belvista skin gloss"};
+constexpr VersionInfo kVersion = {12523, 1, 0, 18, "SkinGloss 1.0.12523.18", "2026", "Belvista skin gloss"};
 constexpr int32_t kLandmarkCount = 122, kSmallestCanvas = 16;
 constexpr int32_t kGrain = 1;  // light is softened by so much, or pores become white dots
 

@@ -16,8 +16,8 @@ inline Result Soften(TMemHandle memory, BK_Plane* plane, int32_t radius, int pas
 }
 // Over a window of side x side pixels; what lies outside does not count.
 inline Result SoftenInside(TMemHandle memory, BK_Plane* plane, int32_t side) {
-  return BK_BoxMeanClipped(memory, plane->data, plane->pitch, BK_U8, plane->data, plane->pitch, BK_U8, plane->width,
-                           static_cast<uint32_t>(plane->height), static_cast<uint32_t>(side));
+  return BK_BoxMeanClipped(memory, plane->data, plane->pitch, kit::kU8, plane->data, plane->pitch, kit::kU8,
+                           plane->width, static_cast<uint32_t>(plane->height), static_cast<uint32_t>(side));
 }
 
 // How often each value above 0 occurs.

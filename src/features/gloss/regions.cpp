@@ -11,7 +11,7 @@ namespace {
 
 struct Curve {
   int32_t count = 0;
-  BK_Point points[19];
+  kit::Point points[19];
 
   Curve(const Point* from, std::initializer_list<int> order) {
     for (const int i : order)
@@ -27,8 +27,8 @@ struct SampledCurve : BK_PointList {
 };
 
 struct Outline {
-  MemBlock<BK_Point> points;
-  BK_Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+  MemBlock<kit::Point> points;
+  kit::Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
   // Sizes that radii follow from: those of the box with most of itself on each side.
   int32_t wide_width() const { return Wide(box.right - box.left); }
@@ -41,13 +41,13 @@ Result Trace(TMemHandle memory, std::initializer_list<Curve> curves, Outline* ou
   for (const Curve& curve : curves) {
     SampledCurve next(memory);
     TRY(BK_SampleSplineCurve(memory, curve.points, curve.count, &next, 1));
-    MemBlock<BK_Point> joined(memory, out->points.size() + next.count);
+    MemBlock<kit::Point> joined(memory, out->points.size() + next.count);
     if (!joined) return kErrorNoMemory;
     std::copy_n(next.points, next.count, std::copy(out->points.begin(), out->points.end(), joined.begin()));
     out->points = std::move(joined);
   }
-  for (const BK_Point& point : out->points) {
-    const BK_Rect spot = {point.x, point.y, point.x, point.y};
+  for (const kit::Point& point : out->points) {
+    const kit::Rect spot = {point.x, point.y, point.x, point.y};
     out->box = BK_RectUnion(&out->box, &spot);
   }
   return kOk;
@@ -55,14 +55,14 @@ Result Trace(TMemHandle memory, std::initializer_list<Curve> curves, Outline* ou
 
 // 255 inside the outline, on a patch that has room for `reach` pixels of softening around it.
 Result Fill(TMemHandle memory, const Canvas& canvas, const Outline& outline, int32_t reach, Patch* out) {
-  const BK_Rect& box = outline.box;
+  const kit::Rect& box = outline.box;
   out->place = {box.left - reach, box.top - reach, box.right + reach + 1, box.bottom + reach + 1};
   BK_RectClip(&out->place, 0, 0, canvas.width(), canvas.height());
-  if (BK_RectIsEmpty(out->place)) return kOk;
+  if (kit::RectIsEmpty(out->place)) return kOk;
   out->mask = OwnedPlane(memory, out->place.right - out->place.left, out->place.bottom - out->place.top);
   if (!out->mask) return kErrorNoMemory;
   BK_PlaneFill(out->mask.get(), 0);
-  for (BK_Point& point : outline.points) point = {point.x - out->place.left, point.y - out->place.top};
+  for (kit::Point& point : outline.points) point = {point.x - out->place.left, point.y - out->place.top};
   const auto count = static_cast<int32_t>(outline.points.size());
   TRY(BK_FillPolygonMask(memory, out->mask.get(), outline.points.get(), count, 255));
   out->mask->rect = {0, 0, static_cast<int32_t>(out->mask->width), static_cast<int32_t>(out->mask->height)};
@@ -161,7 +161,7 @@ Canvas CanvasOf(const pixels::View& picture, const KeyPoints& points, int32_t sc
   canvas.scale = scale;
   canvas.points = points;
   for (Point& point : canvas.points) point = (1.0f / static_cast<float>(scale)) * point;
-  BK_Rect& box = canvas.place;
+  kit::Rect& box = canvas.place;
   box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
   for (const Point* point = canvas.points.contour; point != canvas.points.lips; ++point) {
     const auto x = static_cast<int32_t>(point->x), y = static_cast<int32_t>(point->y);

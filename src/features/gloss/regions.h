@@ -12,7 +12,7 @@ namespace gloss {
 // The part of the picture that a face's masks and layers cover, in working pixels of scale x scale picture pixels.
 struct Canvas {
   int32_t scale = 1;
-  BK_Rect place = {};      // inside the picture
+  kit::Rect place = {};    // inside the picture
   int32_t full_width = 0;  // as if the picture went on: radii follow from this one
   KeyPoints points;        // on the canvas
 
@@ -31,14 +31,14 @@ Result DrawTextured(TMemHandle memory, const Canvas& canvas, OwnedPlane* out);
 // A soft mask that covers only a part of the canvas.
 struct Patch {
   OwnedPlane mask;  // none: the area lies outside the canvas
-  BK_Rect place = {};
+  kit::Rect place = {};
 };
 enum Area { kCheek1, kCheek2, kForehead, kNoseArea, kChinArea, kAreas };
 Result DrawAreas(TMemHandle memory, const Canvas& canvas, Patch out[kAreas]);
 
 // The part of a canvas plane that lies under the patch.
 inline BK_Plane Under(const BK_Plane& plane, const Patch& patch) {
-  const BK_Rect& at = patch.place;
+  const kit::Rect& at = patch.place;
   return BK_PlaneSubView(&plane, at.left, at.top, at.right, at.bottom);
 }
 

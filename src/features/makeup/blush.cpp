@@ -54,12 +54,12 @@ Result DrawLayer(MakeupContext* context, MkImage* frame, const MkTemplate& shape
     if (!mask) return kOk;
     mask->rect.right = std::min(mask->rect.right, frame->width);
     mask->rect.bottom = std::min(mask->rect.bottom, frame->height);
-    if (BK_RectIsEmpty(mask->rect)) return kOk;
+    if (kit::RectIsEmpty(mask->rect)) return kOk;
     CutOut(*context->eyeMasks[cheek], &*mask);
     return context->faceMask ? KeepToFace(*context->faceMask, frame->width, &*mask) : Result(kOk);
   }));
   for (const OwnedMask& mask : masks)
-    if (mask && !BK_RectIsEmpty(mask->rect))
+    if (mask && !kit::RectIsEmpty(mask->rect))
       MK_BlendColor(frame, mask.get(), blush.colours[layer], StrengthOf(blush.levels[layer]), MK_BLEND_MULTIPLY);
   return kOk;
 }

@@ -88,11 +88,12 @@ Result PaintEyes(MakeupContext* context, MkImage* frame, const Paint& paint, Pla
     if (!mask) return kOk;
     mask->rect.right = std::min(mask->rect.right, frame->width);
     mask->rect.bottom = std::min(mask->rect.bottom, frame->height);
-    if (!BK_RectIsEmpty(mask->rect)) CutOut(*context->eyeMasks[eye], &*mask);
+    if (!kit::RectIsEmpty(mask->rect)) CutOut(*context->eyeMasks[eye], &*mask);
     return kOk;
   }));
   for (const OwnedMask& mask : masks)
-    if (mask && !BK_RectIsEmpty(mask->rect)) MK_BlendColor(frame, mask.get(), paint.colour, paint.strength, paint.mode);
+    if (mask && !kit::RectIsEmpty(mask->rect))
+      MK_BlendColor(frame, mask.get(), paint.colour, paint.strength, paint.mode);
   return kOk;
 }
 

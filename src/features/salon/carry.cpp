@@ -125,10 +125,10 @@ Result AddEnlarged(const Photo& photo, const Change& change, const Kernel& kerne
   for (int64_t x = 0; x < target.width; ++x)
     places[x] = static_cast<int32_t>(PlaceOf(x, change.width, target.width, kernel.in_middle));
   const int64_t bytes = 4 * kTaps * target.width * change.channels + 256;
-  return BK_RunStripes(photo.pool, target.height, 1, photo.memory, bytes,
-                       [&](int64_t, int64_t top, int64_t bottom, TMemHandle memory) {
-                         return AddStripe(change, kernel, places.get(), target, top, bottom, memory);
-                       });
+  return kit::RunStripes(photo.pool, target.height, 1, photo.memory, bytes,
+                         [&](int64_t, int64_t top, int64_t bottom, TMemHandle memory) {
+                           return AddStripe(change, kernel, places.get(), target, top, bottom, memory);
+                         });
 }
 
 // after - before + 128 over rows without gaps, into `after`.

@@ -81,7 +81,7 @@ Points PointsOf(const Region& region, const FloatPoint face[kLandmarks]) {
 
 // Draws the outline from point to point, `from` and `to` in the plane's pixels.
 void DrawTo(BK_Plane* plane, FloatPoint from, FloatPoint to) {
-  const auto pixel = [plane](FloatPoint p) -> BK_Point {
+  const auto pixel = [plane](FloatPoint p) -> kit::Point {
     return {std::clamp(SaturatingTruncate<int32_t>(p.x), 0, static_cast<int32_t>(plane->width - 1)),
             std::clamp(SaturatingTruncate<int32_t>(p.y), 0, static_cast<int32_t>(plane->height - 1))};
   };
@@ -125,8 +125,8 @@ Result DrawOutline(TMemHandle memory, const Region& region, const Points& points
 
 // The box of the points with a margin, inside a picture with one pixel more on each side: what lies farther out is
 // drawn along its edge, so no point can make it large.
-BK_Rect BoxOf(const Points& points, const BK_Plane& labels) {
-  BK_Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+kit::Rect BoxOf(const Points& points, const BK_Plane& labels) {
+  kit::Rect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
   for (int i = 0; i < points.count; ++i) {
     const int32_t x = SaturatingTruncate<int32_t>(points.at[i].x), y = SaturatingTruncate<int32_t>(points.at[i].y);
     box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x), std::max(box.bottom, y)};
@@ -141,7 +141,7 @@ BK_Rect BoxOf(const Points& points, const BK_Plane& labels) {
 
 Result DrawRegion(TMemHandle memory, const Region& region, const FloatPoint face[kLandmarks], BK_Plane* labels) {
   Points points = PointsOf(region, face);
-  const BK_Rect box = BoxOf(points, *labels);
+  const kit::Rect box = BoxOf(points, *labels);
   if (box.right - box.left < 3 || box.bottom - box.top < 3) return kOk;
   for (int i = 0; i < points.count; ++i)
     points.at[i] = points.at[i] - FloatPoint{static_cast<float>(box.left), static_cast<float>(box.top)};
@@ -152,9 +152,9 @@ Result DrawRegion(TMemHandle memory, const Region& region, const FloatPoint face
 
   // The outside hangs together with the border; what is left is the region with its outline.
   const kit::ValueSet nothing = kit::ValuesWhere([](int value) { return value == 0; });
-  for (const BK_Point corner :
-       {BK_Point{0, 0}, BK_Point{box.right - box.left - 1, 0}, BK_Point{0, box.bottom - box.top - 1},
-        BK_Point{box.right - box.left - 1, box.bottom - box.top - 1}})
+  for (const kit::Point corner :
+       {kit::Point{0, 0}, kit::Point{box.right - box.left - 1, 0}, kit::Point{0, box.bottom - box.top - 1},
+        kit::Point{box.right - box.left - 1, box.bottom - box.top - 1}})
     TRY(kit::FillRegion(memory, plane.get(), corner.x, corner.y, nothing, 1));
   for (int32_t y = std::max(box.top, 0); y < std::min<int64_t>(box.bottom, labels->height); ++y) {
     const uint8_t* inside = plane->data + (y - box.top) * plane->pitch - box.left;

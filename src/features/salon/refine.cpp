@@ -38,7 +38,7 @@ void CountEdgesOut(BK_ThreadPool* pool, const BK_Plane& smooth, const BK_Plane& 
     table[i] = static_cast<int32_t>(256 * static_cast<float>(std::exp(-static_cast<double>(t * t))));
   }
   const int64_t step_x = smooth.width * 256 / weight->width, step_y = smooth.height * 256 / weight->height;
-  BK_RunStripes(pool, weight->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(pool, weight->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       const uint8_t* s = smooth.data + (y * step_y >> 8) * smooth.pitch;
       const uint8_t* m = mean.data + (y * step_y >> 8) * mean.pitch;
@@ -61,7 +61,7 @@ Result Dulcamar_GuidedFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* p
   TRY(BK_ResizePlane(memory, pool, plane, small.get(), 2));
   constexpr kit::BoxWindow kWindow = {kRadius / kStep, kRadius / kStep};
   const int64_t bytes = 2 * kit::BoxSums<kit::BoxProducts>::WorkBytes(width, kWindow) + 256;
-  TRY(BK_RunStripes(pool, height, 1, memory, bytes, [&](int64_t, int64_t top, int64_t bottom, TMemHandle own) {
+  TRY(kit::RunStripes(pool, height, 1, memory, bytes, [&](int64_t, int64_t top, int64_t bottom, TMemHandle own) {
     const int64_t each = kit::BoxSums<kit::BoxProducts>::WorkBytes(width, kWindow);
     MemBlock<uint8_t> work(own, 2 * each);
     if (!work) return Result(kErrorNoMemory);
@@ -80,7 +80,7 @@ Result Dulcamar_GuidedFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* p
   if (!large_keep || !large_add) return kErrorNoMemory;
   TRY(BK_ResizePlane(memory, pool, keep.get(), large_keep.get(), 2));
   TRY(BK_ResizePlane(memory, pool, add.get(), large_add.get(), 2));
-  BK_RunStripes(pool, plane->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(pool, plane->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       uint8_t* row = plane->data + y * plane->pitch;
       const uint8_t *a = large_keep->data + y * large_keep->pitch, *b = large_add->data + y * large_add->pitch;
@@ -110,7 +110,7 @@ Result Dulcamar_Refine(const Photo& photo, BK_Plane* luma) {
   CountEdgesOut(photo.pool, *smooth, *mean, weight.get());
   TRY(BK_BoxMeanParallel(memory, photo.pool, weight.get(), weight.get(), 2));
 
-  BK_RunStripes(photo.pool, luma->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(photo.pool, luma->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       const uint8_t *s = smooth->data + y * smooth->pitch, *m = mean->data + y * mean->pitch;
       const uint8_t* w = weight->data + std::min(y / scale, weight->height - 1) * weight->pitch;

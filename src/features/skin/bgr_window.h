@@ -10,10 +10,10 @@ namespace skin {
 class BgrWindow {
  public:
   // Left and top of `rect` are even.
-  BgrWindow(TMemHandle memory, const BK_Image& image, const BK_Rect& rect)
+  BgrWindow(TMemHandle memory, const BK_Image& image, const kit::Rect& rect)
       : view_(PartOf(image, rect)), colours_(view_) {
-    if (image.format == BK_FMT_BGR) return;
-    copy_ = OwnedImage(memory, BK_FMT_BGR, view_.width, view_.height);
+    if (image.format == kKitBgr) return;
+    copy_ = OwnedImage(memory, kKitBgr, view_.width, view_.height);
     result_ = copy_ ? BK_ConvertImage(&view_, copy_.get()) : Result(kErrorNoMemory);
     colours_ = *copy_;
   }

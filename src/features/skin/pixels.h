@@ -11,7 +11,7 @@
 namespace skin {
 
 inline uint8_t& At(const BK_Plane& plane, int64_t x, int64_t y) { return plane.data[y * plane.pitch + x]; }
-inline uint8_t& At(const BK_Plane& plane, BK_Point p) { return At(plane, p.x, p.y); }
+inline uint8_t& At(const BK_Plane& plane, kit::Point p) { return At(plane, p.x, p.y); }
 
 // Runs use(pixel, x, y) for all pixels of the plane, row by row.
 template <typename Use>
@@ -21,15 +21,15 @@ void ForPixels(const BK_Plane& plane, Use&& use) {
 }
 
 // The smallest box around the points; right and bottom are their last column and row, not one beyond.
-inline BK_Rect BoxOf(std::span<const BK_Point> points) {
-  BK_Rect box = {points[0].x, points[0].y, points[0].x, points[0].y};
-  for (const BK_Point& p : points)
+inline kit::Rect BoxOf(std::span<const kit::Point> points) {
+  kit::Rect box = {points[0].x, points[0].y, points[0].x, points[0].y};
+  for (const kit::Point& p : points)
     box = {std::min(box.left, p.x), std::min(box.top, p.y), std::max(box.right, p.x), std::max(box.bottom, p.y)};
   return box;
 }
 
 // The box around all pixels that are not 0, whatever rectangle the plane has; right and bottom lie one beyond.
-inline BK_Rect BoxOfMask(BK_Plane mask) {
+inline kit::Rect BoxOfMask(BK_Plane mask) {
   mask.rect = {};
   return BK_BoundingRectNotValue(&mask, 0);
 }

@@ -2,7 +2,7 @@
 // its creation and may be shared, and the memory that one thread runs it in.
 //
 // model.cpp reads description and weights, plan.cpp gives every tensor its place in that memory, super_net.cpp runs the
-// layers. layers/ holds the kinds; kLayerKinds is their table of contents.
+// layers. layers/ has a file for each kind; nn/model/kinds.inc is their table of contents.
 #pragma once
 
 #include <algorithm>
@@ -97,6 +97,7 @@ enum class Place : uint8_t {
   kFramework,  // as the ids say; only framework 187 may write elsewhere
 };
 
+// What a kind's file ends with. The functions are called in this order.
 struct LayerKind {
   const char* loadError = nullptr;  // logged with the layer's number when its weights are refused
   const char* planWord = nullptr;   // names the kind in the planner's lines
@@ -110,8 +111,8 @@ struct LayerKind {
   uint32_t (*run)(const Layer&) = nullptr;            // 0 or the kind's own code
 };
 
-using LayerKinds = const LayerKind* const*;        // a row for each nn::Kind, null where there is no such layer
-extern const LayerKind* const* const kLayerKinds;  // by nn::Kind; null: not in this engine
+using LayerKinds = const LayerKind* const*;  // a row for each nn::Kind, null where there is no such layer
+extern const LayerKinds kLayerKinds;
 
 struct Model;
 

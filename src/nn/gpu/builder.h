@@ -8,9 +8,9 @@ namespace nngpu {
 inline int32_t Parts(int32_t whole, int32_t part) { return (whole + part - 1) / part; }
 constexpr float kNoLimit = 3.4028234663852886e38f;
 
-class WeightBlocks {
+class WeightLoader {
  public:
-  WeightBlocks(const SuperNetInfCL& inf, Device* device) : reader(inf.param, inf.paramBytes), device(device) {}
+  WeightLoader(const SuperNetInfCL& inf, Device* device) : reader(inf.param, inf.paramBytes), device(device) {}
   bool Floats(int64_t count, std::vector<float>* values);
   // A count word and the floats. With `expected` below 0 any count will do.
   bool Counted(int64_t expected, std::vector<float>* values, int32_t* found);
@@ -24,6 +24,12 @@ class Builder {
  public:
   Builder(Net* net, const Layer& layer) : net_(*net), layer_(layer) {}
   Object* Of(const Tensor& tensor) const { return net_.images[tensor.image].get(); }
+  // The layer's first input and output.
+  Arguments InOut() const {
+    Arguments a;
+    a.a = Of(*layer_.in), a.out = Of(*layer_.out);
+    return a;
+  }
   Object* Spare(int i) const { return net_.images[layer_.spare[i]].get(); }
 
   // `columns` is the width of what is written, in the program's own columns.

@@ -86,11 +86,11 @@ uint32_t ReadInputs(const SuperNetInfCL& inf, Net* net) {
 
 uint32_t ReadWeights(const SuperNetInfCL& inf, Net* net) {
   // Without bytes there is nothing to read; an unknown length is no longer accepted here.
-  WeightBlocks blocks(inf, net->device.get());
-  if (inf.paramBytes == 0) blocks.reader = nn::WeightReader(nullptr, 0);
+  WeightLoader loader(inf, net->device.get());
+  if (inf.paramBytes == 0) loader.reader = nn::WeightReader(nullptr, 0);
   for (Layer& layer : net->layers) {
     if (layer.kind->load == nullptr) continue;
-    const uint32_t code = layer.kind->load(&layer, &blocks);
+    const uint32_t code = layer.kind->load(&layer, &loader);
     if (code != 0) return Fail(code, "%sLayerParamCreate_array_cl Err: %x \n", layer.kind->loadError, code);
   }
   return 0;
@@ -137,7 +137,7 @@ uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>
   }
 }
 
-bool WeightBlocks::Floats(int64_t count, std::vector<float>* values) {
+bool WeightLoader::Floats(int64_t count, std::vector<float>* values) {
   const uint8_t* block = reader.Take(count);
   if (block == nullptr) return false;
   values->resize(static_cast<size_t>(count));
@@ -145,12 +145,12 @@ bool WeightBlocks::Floats(int64_t count, std::vector<float>* values) {
   return true;
 }
 
-bool WeightBlocks::Counted(int64_t expected, std::vector<float>* values, int32_t* found) {
+bool WeightLoader::Counted(int64_t expected, std::vector<float>* values, int32_t* found) {
   *found = -1;
   return reader.Integer(found) && *found >= 0 && (expected < 0 || *found == expected) && Floats(*found, values);
 }
 
-uint32_t WeightBlocks::Vector(const std::vector<float>& values, Owned* vector) {
+uint32_t WeightLoader::Vector(const std::vector<float>& values, Owned* vector) {
   const Code code = device->MakeVector(values.data(), static_cast<int32_t>(values.size()), vector);
   if (code != 0) Log("rvCreateCLVec ERR: %d \n", code);
   return static_cast<uint32_t>(code);

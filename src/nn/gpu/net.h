@@ -2,6 +2,7 @@
 //
 // Everything is decided when a network is created: create.cpp reads description and weights, plan.cpp gives each tensor
 // an image and says which layers run as one, layers/ turns each layer into steps. A forward pass only walks the steps.
+// layers/ has a file for each kind; nn/model/kinds.inc is their table of contents.
 #pragma once
 
 #include <cstdint>
@@ -93,16 +94,16 @@ struct Net {
   std::vector<float> localSizes;  // three a launch, when the description ends with them
 };
 
-class WeightBlocks;
+class WeightLoader;
 class Builder;
 
-// One row per kind.
+// What a kind's file ends with. The functions are called in this order.
 struct LayerKind {
   const char* loadError = nullptr;   // logged with the code when the weights are refused
   const char* planError = nullptr;   // logged with the code when the output's shape is
   const char* frontError = nullptr;  // logged with the code when a run fails
   int8_t minInputs = 1;
-  uint32_t (*load)(Layer*, WeightBlocks*) = nullptr;  // none: no weights
+  uint32_t (*load)(Layer*, WeightLoader*) = nullptr;  // none: no weights
   bool (*shape)(const Layer&) = nullptr;              // whether the output has the size that it must have
   int (*spares)(const Layer&, Extent*) = nullptr;     // how many images it needs to itself, and how large
   // `last`: of the layers behind this one that run along with it (see plan.cpp); null: none.

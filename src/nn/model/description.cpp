@@ -5,63 +5,18 @@
 namespace nn {
 namespace {
 
-// Kinds that both engines know read the same; what only one of them has stands in its own column.
-constexpr std::array<LayerForm, kKinds> kForms = ByKind<LayerForm>({
-    {kBn, {"BN", 0, 1, 1, 0}},
-    {kConv, {"Conv", 16, 1, 1, 0}},
-    {kDropOut, {"DropOut", 1, 1, 1, 0}},
-    {kEltwise, {"Eltwise", 1, -1, 1, 0}},
-    {kFc, {"FC", 1, 1, 1, 0}},
-    {kLrn, {"Lrn", 4, 1, 1, 0}},
-    {kPooling, {"Pooling", 12, 1, 1, 0}},
-    {kRelu, {"Relu", 2, 1, 1, 0}},
-    {kSoftmax, {"Softmax", 0, 1, 1, 1}},
-    {kDeconv, {"Deconv", 13, 1, 1, 0}},
-    {kInpImg, {"InpImg", 0, 0, 1, 0}},
-    {kConcat, {"Concat", 0, -1, 1, 1}},
-    {kScale, {"Scale", 1, 1, 1, 0}},
-    {kRoiPool, {"RoiPool", 2, -1, 1, 0}},
-    {kSigmoid, {"Sigmoid", 0, 1, 1, 0}},
-    {kUpSample, {"UpSample", 2, 1, 1, 0}},
-    {kSlice, {"Slice", 0, 1, -1, 1}},
-    {kNormalize, {"Normalize", 4, 1, 1, 0}},
-    {kFlatten, {"Flatten", 2, 1, 1, 0}},
-    {kDetectionOutput, {"DetectionOutput", 6, -1, 1, 0}},
-    {kReshape, {"Reshape", 0, 1, 1, 0}},
-    {kIntegral, {"Integral", 1, 1, 1, 0}},
-    {kPriorBox, {"PriorBox", 14, -1, 1, 0}},
-    {kShuffleChannel, {"ShuffleChannel", 1, 1, 1, 0}},
-    {kUnpooling, {"Unpooling", 6, 2, 1, 0}},
-    {kPermute, {"Permute", 1, 1, 1, 0}},
-    {kResizeBilinear, {"ResizeBilinear", 1, 1, 1, 0}},
-    {kProposal, {"Proposal", 8, -1, 1, 0}},
-    {kStack, {"Stack", 1, -1, 1, 0}},
-    {kTranspose, {"Transpose", 18, 0, 0, 0}},
-    {kInstanceNorm, {"InstanceNorm", 0, 1, 1, 0}},
-    {kDepthToSpace, {"DepthToSpace", 1, 1, 1, 0}},
-    {kTanH, {"TanH", 0, 1, 1, 0}},
-    {kResizeNearest, {"ResizeNearestNeighbor", 1, 1, 1, 0}},
+#define LAYER(name, number, ...) {k##name, {#name, __VA_ARGS__}},
+constexpr std::array<LayerForm, kKinds> kCpuForms = ByKind<LayerForm>({
+#define CPU_LAYER LAYER
+#define GPU_LAYER(...)
+#include "nn/model/kinds.inc"
 });
-
-constexpr bool Known(Dialect dialect, int32_t kind) {
-  switch (kind) {
-    case kRoiPool:
-    case kNormalize:
-    case kProposal:
-      return dialect == Dialect::kCpu;
-    case kIntegral:
-    case kUnpooling:
-    case kStack:
-    case kTranspose:
-    case kInstanceNorm:
-    case kDepthToSpace:
-    case kTanH:
-    case kResizeNearest:
-      return dialect == Dialect::kGpu;
-    default:
-      return kind >= 0 && kind < kKinds && kForms[kind].name != nullptr;
-  }
-}
+#define LAYER(name, number, ...) {k##name, {#name, __VA_ARGS__}},
+constexpr std::array<LayerForm, kKinds> kGpuForms = ByKind<LayerForm>({
+#define CPU_LAYER(...)
+#define GPU_LAYER LAYER
+#include "nn/model/kinds.inc"
+});
 
 constexpr int64_t kMaxValues = int64_t{1} << 28;  // of one tensor: a gigabyte
 
@@ -200,7 +155,8 @@ const char* ReadWords(const float* words, int64_t count, Dialect dialect, Descri
 
 const LayerForm& FormOf(Dialect dialect, int32_t kind) {
   static constexpr LayerForm none = {};
-  return Known(dialect, kind) ? kForms[kind] : none;
+  if (kind < 0 || kind >= kKinds) return none;
+  return (dialect == Dialect::kCpu ? kCpuForms : kGpuForms)[static_cast<size_t>(kind)];
 }
 
 ReadResult ReadDescription(const float* words, int64_t count, Dialect dialect, Description* description,

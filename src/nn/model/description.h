@@ -16,42 +16,12 @@ namespace nn {
 
 enum class Dialect { kCpu, kGpu };
 
-// The layer's token is 0x5500 + kind.
+// kBN, kConv ... The layer's token is 0x5500 + kind.
 enum Kind : int32_t {
-  kBn,
-  kConv,
-  kDropOut,
-  kEltwise,
-  kFc,
-  kLrn,
-  kPooling,
-  kRelu,
-  kSoftmax,
-  kDeconv,
-  kInpImg,
-  kConcat,
-  kScale,
-  kRoiPool,
-  kSigmoid,
-  kUpSample = 16,
-  kSlice,
-  kNormalize,
-  kFlatten,
-  kDetectionOutput,
-  kReshape,
-  kIntegral,
-  kPriorBox,
-  kShuffleChannel,
-  kUnpooling,
-  kPermute,
-  kResizeBilinear,
-  kProposal,
-  kStack,
-  kTranspose,
-  kInstanceNorm = 32,
-  kDepthToSpace,
-  kTanH,
-  kResizeNearest = 36,
+#define LAYER(name, number, ...) k##name = number,
+#define CPU_LAYER LAYER
+#define GPU_LAYER LAYER
+#include "nn/model/kinds.inc"
   kKinds
 };
 
@@ -69,6 +39,7 @@ struct LayerForm {
   int8_t outputs;    // tensors written, likewise
   int8_t trail;      // parameters after the tensors
 };
+
 // A table over all kinds from rows {kind, value}: a row can be missing, but none can shift the others.
 template <typename Value>
 struct KindRow {

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "nn/model/axes.h"
 #include "nn/model/description.h"
 
 namespace nn {
@@ -74,7 +75,7 @@ class Writer {
     const bool cpu = dialect_ == Dialect::kCpu;
     counted(cpu ? factors : addends);
     counted(cpu ? addends : factors);
-    return add(kBn, {}, {x}, {x});
+    return add(kBN, {}, {x}, {x});
   }
   TensorRef sigmoid(const TensorRef& x) { return add(kSigmoid, {}, {x}, {x}); }
   TensorRef dropout(const TensorRef& x, float factor) { return add(kDropOut, {factor}, {x}, {x}); }
@@ -120,7 +121,7 @@ class Writer {
     expect(weights, int64_t{out} * x.c * x.h * x.w);
     integer(0), counted(weights);
     if (!bias.empty()) expect(bias, out), counted(bias);
-    return add(kFc, {bias.empty() ? 0.0f : 1.0f}, {x}, {vector(out)});
+    return add(kFC, {bias.empty() ? 0.0f : 1.0f}, {x}, {vector(out)});
   }
   TensorRef pool(const TensorRef& x, const PoolForm& f) {
     const int ww = same(f.windowW, f.window), sw = same(f.strideW, f.stride);
@@ -170,10 +171,9 @@ class Writer {
     return add(kUpSample, {static_cast<float>(scale), count(factors)}, {x}, {map(x.c, x.h * scale, x.w * scale)});
   }
   TensorRef permute(const TensorRef& x, int code) {
-    static constexpr int8_t orders[6][3] = {{0, 1, 2}, {0, 2, 1}, {1, 0, 2}, {1, 2, 0}, {2, 0, 1}, {2, 1, 0}};
-    const int sizes[] = {x.c, x.h, x.w};
-    const int8_t* order = orders[code % 6];
-    return add(kPermute, numbers({code}), {x}, {map(sizes[order[0]], sizes[order[1]], sizes[order[2]])});
+    const int8_t* order = kPermutation[code % kPermutations];
+    return add(kPermute, numbers({code}), {x},
+               {map(SizeAlong(order[0], x), SizeAlong(order[1], x), SizeAlong(order[2], x))});
   }
   TensorRef flatten(const TensorRef& x) {
     return add(kFlatten, numbers({0, x.dims == 3 ? 2 : 1}), {x}, {vector(x.c * x.h * x.w)});
@@ -300,7 +300,7 @@ class Writer {
       if (was == nullptr || was->dims != x.dims || was->c != x.c || was->h != x.h || was->w != x.w)
         refuse("shapes: " + name + " reads tensor " + std::to_string(x.id) + " otherwise than it was written");
     }
-    const bool affine = layer.kind == kBn || layer.kind == kRelu || layer.kind == kSigmoid;
+    const bool affine = layer.kind == kBN || layer.kind == kRelu || layer.kind == kSigmoid;
     const bool inPlace =
         affine || layer.kind == kScale || layer.kind == kSoftmax || layer.kind == kDropOut || layer.kind == kLrn;
     for (const TensorRef& x : layer.outputs) {

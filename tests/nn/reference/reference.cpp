@@ -30,7 +30,7 @@ void ForEach(const Tensor& t, Job job) {
 
 // Weights as they stand in the block: flag, count, values, count, values.
 uint32_t LoadPlain(Layer* layer, WeightLoader* loader) {
-  const int biasWord = layer->words.kind == nn::kFc ? 0 : 6;
+  const int biasWord = layer->words.kind == nn::kFC ? 0 : 6;
   int32_t flag = 0, count = 0;
   loader->reader.Integer(&flag);
   loader->reader.Integer(&count);
@@ -300,11 +300,11 @@ uint32_t Normalize(const Layer& layer) {
 struct Plain : LayerKind {
   Plain(nn::Kind kind, uint32_t (*arithmetic)(const Layer&)) : LayerKind(*nncpu::kLayerKinds[kind]) {
     run = arithmetic;
-    if (kind == nn::kConv || kind == nn::kDeconv || kind == nn::kFc) load = LoadPlain;
+    if (kind == nn::kConv || kind == nn::kDeconv || kind == nn::kFC) load = LoadPlain;
   }
 };
 
-const Plain kConv(nn::kConv, Conv), kDeconv(nn::kDeconv, Deconv), kFc(nn::kFc, FullyConnected), kBn(nn::kBn, Affine),
+const Plain kConv(nn::kConv, Conv), kDeconv(nn::kDeconv, Deconv), kFC(nn::kFC, FullyConnected), kBN(nn::kBN, Affine),
     kScale(nn::kScale, Affine), kRelu(nn::kRelu, Relu), kEltwise(nn::kEltwise, Eltwise),
     kPooling(nn::kPooling, Pooling), kSigmoid(nn::kSigmoid, Sigmoid), kSoftmax(nn::kSoftmax, Softmax),
     kLrn(nn::kLrn, Lrn), kDropOut(nn::kDropOut, DropOut), kUpSample(nn::kUpSample, UpSample),
@@ -316,11 +316,11 @@ const Plain kConv(nn::kConv, Conv), kDeconv(nn::kDeconv, Deconv), kFc(nn::kFc, F
 
 // The first layer and the detector's last ones have one form only; their results are compared with known numbers.
 const LayerKind* const kPlainKinds[nn::kKinds] = {
-    &kBn,
+    &kBN,
     &kConv,
     &kDropOut,
     &kEltwise,
-    &kFc,
+    &kFC,
     &kLrn,
     &kPooling,
     &kRelu,

@@ -14,7 +14,7 @@ namespace {
 
 int64_t DarkestThirdMean(const BK_Plane& contrast, const marks::Region& region) {
   int64_t histogram[256] = {}, count = 0, sum = 0;
-  for (const BK_Point& p : region) ++histogram[At(contrast, p)];
+  for (const kit::Point& p : region) ++histogram[At(contrast, p)];
   for (int64_t v = 0; v < 256 && 3 * count <= region.count; ++v) {
     count += histogram[v];
     sum += histogram[v] * v;
@@ -71,12 +71,12 @@ int32_t Deblemish_OtsuThreshold(const BK_Plane& contrast) {
 bool Deblemish_IsDarkCore(const BK_Plane& contrast, const marks::Region& region) {
   constexpr uint8_t kVeryDark = 99;
   int64_t count = 0, sum_x = 0, sum_y = 0;
-  for (const BK_Point& p : region)
+  for (const kit::Point& p : region)
     if (At(contrast, p) <= kVeryDark) ++count, sum_x += p.x, sum_y += p.y;
   if (count > 0) {
     const int64_t x = sum_x / count, y = sum_y / count;
     int64_t spread_x = 0, spread_y = 0;
-    for (const BK_Point& p : region)
+    for (const kit::Point& p : region)
       if (At(contrast, p) <= kVeryDark) spread_x += (p.x - x) * (p.x - x), spread_y += (p.y - y) * (p.y - y);
     if (spread_x / count + spread_y / count < 2) return true;
   }
@@ -88,7 +88,7 @@ bool Deblemish_IsDarkCore(const BK_Plane& contrast, const marks::Region& region)
 double LengthRatio(const marks::Region& region) {
   const double n = static_cast<double>(region.count);
   double x = 0, y = 0, xx = 0, yy = 0, xy = 0;
-  for (const BK_Point& p : region) {
+  for (const kit::Point& p : region) {
     const double dx = p.x - region.first->x, dy = p.y - region.first->y;
     x += dx, y += dy, xx += dx * dx, yy += dy * dy, xy += dx * dy;
   }

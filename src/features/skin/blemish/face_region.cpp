@@ -18,7 +18,7 @@ using kit::FloatPoint;
 
 constexpr uint8_t kOutlineKey = 128;
 
-BK_Point Truncated(FloatPoint v) { return {SaturatingTruncate<int32_t>(v.x), SaturatingTruncate<int32_t>(v.y)}; }
+kit::Point Truncated(FloatPoint v) { return {SaturatingTruncate<int32_t>(v.x), SaturatingTruncate<int32_t>(v.y)}; }
 
 // Moved away from `other` by a share of their distance.
 FloatPoint Beyond(FloatPoint p, FloatPoint other, float share) { return p + (p - other) * share; }
@@ -31,28 +31,28 @@ class Painter {
 
   FloatPoint operator[](int i) const { return {region_.points[i][0], region_.points[i][1]}; }
 
-  void Polygon(const BK_Point* points, int64_t count, uint8_t value) const {
-    BK_Point inside[32];
+  void Polygon(const kit::Point* points, int64_t count, uint8_t value) const {
+    kit::Point inside[32];
     for (int64_t i = 0; i < count; ++i)
       inside[i] = {std::clamp(points[i].x, 0, static_cast<int32_t>(plane_.width - 1)),
                    std::clamp(points[i].y, 0, static_cast<int32_t>(plane_.height - 1))};
     BK_FillPolygon(plane_.data, plane_.pitch, plane_.width, plane_.height, inside, count, value, kOutlineKey);
   }
   void Polygon(std::initializer_list<FloatPoint> corners, uint8_t value) const {
-    BK_Point points[32];
+    kit::Point points[32];
     std::transform(corners.begin(), corners.end(), points, Truncated);
     Polygon(points, static_cast<int64_t>(corners.size()), value);
   }
   void Polygon(Run outline, uint8_t value) const {
-    BK_Point points[32];
+    kit::Point points[32];
     for (int i = 0; i < outline.count; ++i) points[i] = Truncated((*this)[outline[i]]);
     Polygon(points, outline.count, value);
   }
   // A band along `start` to `end`, as high as `top` to `bottom` and slanted with it.
   void Band(FloatPoint start, FloatPoint end, FloatPoint top, FloatPoint bottom, uint8_t value) const {
-    const BK_Point a = Truncated(start), b = Truncated(end), t = Truncated(top), u = Truncated(bottom);
+    const kit::Point a = Truncated(start), b = Truncated(end), t = Truncated(top), u = Truncated(bottom);
     const int32_t hx = (u.x - t.x) / 2, hy = (u.y - t.y) / 2;
-    const BK_Point corners[4] = {
+    const kit::Point corners[4] = {
         {a.x - hx, a.y - hy}, {b.x - hx, b.y - hy}, {b.x + hx, b.y + hy}, {a.x + hx, a.y + hy}};
     Polygon(corners, 4, value);
   }
@@ -68,7 +68,7 @@ Result KeepFaceOutline(TMemHandle memory, const FaceRegion& region, bool cheeks_
   if (!outline) return kErrorNoMemory;
   BK_PlaneFill(outline.get(), 0);
   const Painter p(region, *outline);
-  BK_Point contour[In95(kJaw2) + 1];
+  kit::Point contour[In95(kJaw2) + 1];
   for (int i = 0; i <= In95(kJaw2); ++i) contour[i] = Truncated(p[From95(i)]);
   p.Polygon(contour, std::size(contour), 255);
   const FloatPoint across = p[kJaw2] - p[kJaw1], middle = Middle(p[kJaw1], p[kJaw2]);

@@ -80,9 +80,9 @@ Result Deblemish_FillBox(const Work& work, const BK_Image& box, const BK_Image* 
 
 // Any other picture, by a copy with chroma for every pixel.
 Result Deblemish_FillBoxYuv444(const Work& work, const BK_Image& box, int64_t strength, const BK_Plane& mask) {
-  OwnedImage copy(work.memory, BK_FMT_YUV, box.width, box.height);
+  OwnedImage copy(work.memory, kKitYuv, box.width, box.height);
   OwnedBuffer channels[3];
-  for (OwnedBuffer& channel : channels) channel = OwnedBuffer(work.memory, BK_U8, box.width, box.height);
+  for (OwnedBuffer& channel : channels) channel = OwnedBuffer(work.memory, kit::kU8, box.width, box.height);
   OwnedPlane texture(work.memory, mask.width, mask.height);
   if (!copy || !channels[0] || !channels[1] || !channels[2] || !texture) return kErrorNoMemory;
   BK_DownscaleImage(&box, copy.get(), 1, 1);
@@ -103,7 +103,7 @@ Result Deblemish_FillBoxYuv444(const Work& work, const BK_Image& box, int64_t st
 }
 
 // Clean skin of the box's size beside it, under every pixel of the spot. An empty rectangle when there is none.
-BK_Rect Deblemish_FindCloneSource(const BK_Plane& map, const BK_Rect& box) {
+kit::Rect Deblemish_FindCloneSource(const BK_Plane& map, const kit::Rect& box) {
   const int32_t width = box.right - box.left, height = box.bottom - box.top;
   const auto before = [](int32_t from, int32_t length) {
     return (from + SaturatingTruncate<int32_t>(static_cast<float>(from) - 1.1f * static_cast<float>(length))) / 2 -
@@ -127,7 +127,7 @@ BK_Rect Deblemish_FindCloneSource(const BK_Plane& map, const BK_Rect& box) {
   return {};
 }
 
-Result Deblemish_FillRegionBox(const Work& work, const BK_Rect& box, const BK_Rect& source) {
+Result Deblemish_FillRegionBox(const Work& work, const kit::Rect& box, const kit::Rect& source) {
   const BK_Plane& map = *work.map;
   const Span columns(box.left, box.right, work.scale_x), rows(box.top, box.bottom, work.scale_y);
   if (!columns.Fits(work.image.width) || !rows.Fits(work.image.height)) return kOk;
@@ -139,9 +139,9 @@ Result Deblemish_FillRegionBox(const Work& work, const BK_Rect& box, const BK_Re
                        mask->height, 0);
   const BK_Image target = BoxOfImage(work.image, columns.Inside(columns.start - 2, work.image.width),
                                      rows.Inside(rows.start - 2, work.image.height), columns, rows);
-  const bool cloned = !BK_RectIsEmpty(source);
+  const bool cloned = !kit::RectIsEmpty(source);
   Result result;
-  if (target.format != BK_FMT_NV12 && target.format != BK_FMT_NV21) {
+  if (target.format != kKitNv12 && target.format != kKitNv21) {
     result = Deblemish_FillBoxYuv444(work, target, cloned ? 100 : work.strength, *mask);
   } else if (cloned) {
     const int64_t x = ToImage(source.left, work.scale_x) & ~int64_t{3},
@@ -161,18 +161,18 @@ Result Deblemish_FillRegionBox(const Work& work, const BK_Rect& box, const BK_Re
 
 // The spot's box with room around it, cut at multiples of 4 but for dark cores. Empty at the map's border: there the
 // spot stays.
-BK_Rect BoxToFill(const BK_Rect& spot, int32_t margin, uint8_t label, const BK_Plane& map) {
+kit::Rect BoxToFill(const kit::Rect& spot, int32_t margin, uint8_t label, const BK_Plane& map) {
   const int32_t width = static_cast<int32_t>(map.width), height = static_cast<int32_t>(map.height);
-  BK_Rect box = {spot.left - margin, spot.top - margin, spot.right + margin, spot.bottom + margin};
+  kit::Rect box = {spot.left - margin, spot.top - margin, spot.right + margin, spot.bottom + margin};
   if (label != kDarkCoreSpot) box = {box.left & ~3, box.top & ~3, (box.right + 3) & ~3, (box.bottom + 3) & ~3};
   if (label == kPlainSpot) box.right = std::min(box.right, width & ~3), box.bottom = std::min(box.bottom, height & ~3);
   const bool inside = box.left > 0 && box.top > 0 && box.right < width && box.bottom < height;
-  return inside ? box : BK_Rect{};
+  return inside ? box : kit::Rect{};
 }
 
 }  // namespace
 
-Result FillSpots(TMemHandle memory, const BK_Image& image, const BK_Rect& rect, uint8_t label, int64_t strength,
+Result FillSpots(TMemHandle memory, const BK_Image& image, const kit::Rect& rect, uint8_t label, int64_t strength,
                  BK_Plane* map) {
   Work work = {memory, image, 0, 0, strength, map};
   BK_OffsetImage(&work.image, rect.left, rect.top);
@@ -195,10 +195,10 @@ Result FillSpots(TMemHandle memory, const BK_Image& image, const BK_Rect& rect, 
     const marks::Region spot =
         label == kCoarseSpot ? grower.Grow4(map, {x, y}, label, kPatch) : grower.Grow8(map, {x, y}, label, kPatch);
     if (spot.count > kLargest) return;
-    const BK_Rect box = BoxToFill(spot.box, fine ? 2 : 1, label, *map);
-    if (BK_RectIsEmpty(box)) return;
-    outcome.Add(
-        Deblemish_FillRegionBox(work, box, label == kDarkCoreSpot ? Deblemish_FindCloneSource(*map, box) : BK_Rect{}));
+    const kit::Rect box = BoxToFill(spot.box, fine ? 2 : 1, label, *map);
+    if (kit::RectIsEmpty(box)) return;
+    outcome.Add(Deblemish_FillRegionBox(work, box,
+                                        label == kDarkCoreSpot ? Deblemish_FindCloneSource(*map, box) : kit::Rect{}));
   });
   return outcome.result();
 }

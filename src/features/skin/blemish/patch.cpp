@@ -134,7 +134,7 @@ Result Deblemish_BuildTexture(TMemHandle memory, const BK_Plane& luma, const BK_
   OwnedPlane mean(memory, luma.width, luma.height);
   if (!mean) return kErrorNoMemory;
   const uint32_t side = static_cast<uint32_t>(std::min({luma.width, luma.height, int64_t{13}}) / 2);
-  const Result result = BK_BoxMeanClipped(memory, luma.data, luma.pitch, BK_U8, mean->data, mean->pitch, BK_U8,
+  const Result result = BK_BoxMeanClipped(memory, luma.data, luma.pitch, kit::kU8, mean->data, mean->pitch, kit::kU8,
                                           luma.width, static_cast<uint32_t>(luma.height), side);
   if (result != kOk) return result;
 

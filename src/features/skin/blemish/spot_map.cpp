@@ -17,7 +17,7 @@ namespace {
 
 using namespace face::landmarks;
 
-BK_Point PointOf(const FaceRegion& region, int i) {
+kit::Point PointOf(const FaceRegion& region, int i) {
   return {SaturatingTruncate<int32_t>(region.points[i][0]), SaturatingTruncate<int32_t>(region.points[i][1])};
 }
 
@@ -30,9 +30,9 @@ int64_t RollOf(const FaceRegion& region) {
   return down > 0 ? 270 : 90;
 }
 
-BK_Rect NoseOf(const FaceRegion& region) {
-  const BK_Point corners[4] = {PointOf(region, kEye1Inner), PointOf(region, kEye2Inner), PointOf(region, kNoseFoot1),
-                               PointOf(region, kNoseFoot2)};
+kit::Rect NoseOf(const FaceRegion& region) {
+  const kit::Point corners[4] = {PointOf(region, kEye1Inner), PointOf(region, kEye2Inner), PointOf(region, kNoseFoot1),
+                                 PointOf(region, kNoseFoot2)};
   return skin::BoxOf(corners);
 }
 
@@ -67,7 +67,7 @@ Result RunDetectors(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& luma
   const int32_t darkest = options.second ? 105 : 115;
   const SpotLimits fine = {options.sensitivity, darkest, roll}, strong = {options.sensitivity, 115, roll};
   const SpotLimits coarse = {options.sensitivity * 3 / 2, darkest, roll};
-  return BK_RunStripes(pool, 4, 1, [&](int64_t, int64_t first, int64_t end) -> Result {
+  return kit::RunStripes(pool, 4, 1, [&](int64_t, int64_t first, int64_t end) -> Result {
     marks::Grower grower(memory, luma);
     if (!grower) return kErrorNoMemory;
     Result result = kOk;
@@ -101,9 +101,10 @@ void Deblemish_MergeLabels(marks::Grower* grower, BK_Plane* map, BK_Plane* areas
   ForPixels(*map, [&](uint8_t& seed, int32_t x, int32_t y) {
     if (seed != kDarkCore || At(*areas, x, y) != kSpotted) return;
     const marks::Region region = grower->Grow4(areas, {x, y}, kSpotted, kSeen);
-    const int64_t plain = std::count_if(region.begin(), region.end(), [&](BK_Point p) { return At(*map, p) == kSpot; });
+    const int64_t plain =
+        std::count_if(region.begin(), region.end(), [&](kit::Point p) { return At(*map, p) == kSpot; });
     const uint8_t rest = plain > 2 * (region.count - plain) ? 0 : kDarkCore;
-    for (const BK_Point& p : region)
+    for (const kit::Point& p : region)
       if (At(*map, p) == kSpot) At(*map, p) = rest;
   });
 }
@@ -136,11 +137,11 @@ Result Deblemish_GrowSpotRegion(TMemHandle memory, const BK_Plane& luma, const F
   OwnedPlane circle(memory, map->width, map->height), spots(memory, map->width, map->height);
   if (!circle || !spots) return kErrorNoMemory;
   BK_PlaneFill(circle.get(), 0);
-  const BK_Point a = PointOf(region, kJaw2 - 12), b = PointOf(region, kJaw2 - 7);
+  const kit::Point a = PointOf(region, kJaw2 - 12), b = PointOf(region, kJaw2 - 7);
   const float x = static_cast<float>((a.x + b.x) / 2) + 0.8f * static_cast<float>(b.y - a.y);
   const float y = static_cast<float>((a.y + b.y) / 2) - 0.8f * static_cast<float>(b.x - a.x);
-  const BK_Point top = {SaturatingTruncate<int32_t>(std::clamp(x, 0.0f, static_cast<float>(map->width - 1))),
-                        SaturatingTruncate<int32_t>(std::clamp(y, 0.0f, static_cast<float>(map->height - 1)))};
+  const kit::Point top = {SaturatingTruncate<int32_t>(std::clamp(x, 0.0f, static_cast<float>(map->width - 1))),
+                          SaturatingTruncate<int32_t>(std::clamp(y, 0.0f, static_cast<float>(map->height - 1)))};
   BK_FillCircleThrough3(circle->data, circle->pitch, circle->width, circle->height, a, top, b, 255);
 
   int64_t sum = 0, count = 0;
@@ -151,12 +152,12 @@ Result Deblemish_GrowSpotRegion(TMemHandle memory, const BK_Plane& luma, const F
   });
   const int64_t mean = count > 0 ? sum / count : 0;
   int64_t widest = 0;
-  BK_Point widest_seed = {};
+  kit::Point widest_seed = {};
   ForPixels(*spots, [&](uint8_t& pixel, int32_t px, int32_t py) {
     if (pixel != 255 || At(*circle, px, py) == 0) return;
     const marks::Region spot = grower->Grow8(spots.get(), {px, py}, 255, 100);
     int64_t luma_sum = 0;
-    for (const BK_Point& p : spot) luma_sum += At(luma, p);
+    for (const kit::Point& p : spot) luma_sum += At(luma, p);
     const int64_t own = luma_sum / spot.count, area = int64_t{spot.Width()} * spot.Height();
     if (area > widest) widest = area, widest_seed = {px, py};
     if (own < mean * 80 / 100 || own > mean * 120 / 100) spot.Paint(kNoSkin, map);

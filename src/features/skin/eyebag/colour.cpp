@@ -22,16 +22,16 @@ int32_t MeanOf(uint32_t rgb) { return static_cast<int32_t>(((rgb >> 16 & 255) + 
 
 // Mean colour under the mask moved onto the cheek, without its darkest third and brightest eighth.
 Result Depouch_CheekColour(TMemHandle memory, const Eye& eye, const BK_Image& image, const BK_Plane& mask,
-                           const BK_Rect& area, uint32_t* rgb) {
+                           const kit::Rect& area, uint32_t* rgb) {
   const int32_t dx = SaturatingTruncate<int32_t>(-0.4f * static_cast<float>(eye.end.y - eye.start.y)) & ~1;
   const int32_t dy = SaturatingTruncate<int32_t>(0.4f * static_cast<float>(eye.end.x - eye.start.x)) & ~1;
-  BK_Rect window = {area.left + dx, area.top + dy, area.right + dx, area.bottom + dy};
+  kit::Rect window = {area.left + dx, area.top + dy, area.right + dx, area.bottom + dy};
   BK_RectClip(&window, 0, 0, image.width, image.height);
   window.right -= (window.right - window.left) & 1;
   window.bottom -= (window.bottom - window.top) & 1;
-  if (BK_RectIsEmpty(window)) return kErrorInvalidArgument;
+  if (kit::RectIsEmpty(window)) return kErrorInvalidArgument;
   const BK_Image view = PartOf(image, window);
-  OwnedImage yuv(memory, BK_FMT_YUV, view.width, view.height);
+  OwnedImage yuv(memory, kKitYuv, view.width, view.height);
   if (!yuv) return kErrorNoMemory;
   BK_DownscaleImage(&view, yuv.get(), 1, 1);
 

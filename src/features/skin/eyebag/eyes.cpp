@@ -8,9 +8,9 @@
 namespace depouch {
 
 bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
-  const BK_LandmarkSet& set = context.face_landmarks[face];
+  const kit::LandmarkSet& set = context.face_landmarks[face];
   if (set.count != kLandmarks || set.points == nullptr) return false;
-  const auto at = [&](int i) -> BK_Point {
+  const auto at = [&](int i) -> kit::Point {
     return {SaturatingTruncate<int32_t>(set.points[i][0]), SaturatingTruncate<int32_t>(set.points[i][1])};
   };
   using namespace face::landmarks;
@@ -20,7 +20,7 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
   // Rectangles begin close above the eyes: the upper one of a tilted face reaches out a little.
   const int64_t margin = (int64_t{rect[2]} - rect[0]) / 8;
   return std::all_of(out->eye, out->eye + 2, [&](const Eye& eye) {
-    const auto inside = [&](BK_Point p) {
+    const auto inside = [&](kit::Point p) {
       return p.x >= rect[0] - margin && p.x <= rect[2] + margin && p.y >= rect[1] - margin && p.y <= rect[3] + margin;
     };
     return inside(eye.start) && inside(eye.end);

@@ -14,12 +14,12 @@ using face::landmarks::kLandmarks;
 // Points in picture pixels. `start` and `end` are the corners, `lid` the middle of the lower lid.
 struct Eye {
   bool first;
-  BK_Point start, end, lid;
-  BK_Point contour[3];  // of the face beside the eye
+  kit::Point start, end, lid;
+  kit::Point contour[3];  // of the face beside the eye
 
   // The corners in the order in which curves run below the eye: the inner one first.
-  BK_Point Inner() const { return first ? end : start; }
-  BK_Point Outer() const { return first ? start : end; }
+  kit::Point Inner() const { return first ? end : start; }
+  kit::Point Outer() const { return first ? start : end; }
   bool IsEmpty() const { return start.x == end.x && start.y == end.y; }
 };
 

@@ -23,8 +23,8 @@ namespace {
 // The lens between the lower lid and the cheek. Empty for an eye without extent.
 Result Depouch_RegionMask(TMemHandle memory, const Eye& eye, const BK_Image& image, corvane::EyeBand* out) {
   if (eye.IsEmpty()) return kOk;
-  const BK_Point corners[3] = {eye.Inner(), eye.lid, eye.Outer()};
-  const MemBlock<BK_Point> outline =
+  const kit::Point corners[3] = {eye.Inner(), eye.lid, eye.Outer()};
+  const MemBlock<kit::Point> outline =
       corvane::EyeBandOutline(memory, corners, image.width, image.height, eye.first, {0.05f, 0.35f, 0.4f});
   if (!outline) return kErrorNoMemory;
   Result result = corvane::CutEyeBand(memory, image, outline, out);

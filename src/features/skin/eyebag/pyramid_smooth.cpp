@@ -48,14 +48,14 @@ struct Strength {
 
 Result Depouch_SmoothCoarseLevel(TMemHandle memory, const BK_Plane& level, const BK_Plane& mask,
                                  const Strength& strength, bool is_luma) {
-  OwnedBuffer smooth(memory, BK_U8, static_cast<int32_t>(level.width), static_cast<int32_t>(level.height));
+  OwnedBuffer smooth(memory, kit::kU8, static_cast<int32_t>(level.width), static_cast<int32_t>(level.height));
   if (!smooth) return kErrorNoMemory;
   const BK_Plane target = BK_BufferToPlane(smooth.get());
   BK_CopyRows(target.data, target.pitch, level.data, level.pitch, level.width, level.height);
   const Result result =
       strength.brightens
-          ? BK_BoxMeanClipped(memory, level.data, level.pitch, BK_U8, target.data, target.pitch, BK_U8, level.width,
-                              static_cast<uint32_t>(level.height), 12)
+          ? BK_BoxMeanClipped(memory, level.data, level.pitch, kit::kU8, target.data, target.pitch, kit::kU8,
+                              level.width, static_cast<uint32_t>(level.height), 12)
           : BK_RecursiveEdgeFilter(memory, nullptr, smooth.get(), is_luma ? 0.6f : 0.5f, is_luma ? 0.92f : 0.6f);
   if (result != kOk) return result;
 
@@ -98,7 +98,7 @@ Result Depouch_AttenuateDetail(TMemHandle memory, const BK_Buffer& level, const 
       if (pixel != kFound) return;
       const marks::Region region = grower.Grow8(found.get(), {x, y}, kFound, kSeen);
       if (region.count < kSmallest) return;
-      for (const BK_Point& p : region) {
+      for (const kit::Point& p : region) {
         int8_t& detail = detail_at(p.x, p.y);
         const int32_t weaker = ((256 - At(*weight, p)) * detail + 128) >> 8;
         detail = static_cast<int8_t>((detail * (256 - share) + share * weaker + 128) >> 8);

@@ -14,23 +14,23 @@ namespace depouch {
 namespace {
 
 struct Curve {
-  BK_Point points[3];  // from the inner to the outer end or back
+  kit::Point points[3];  // from the inner to the outer end or back
 };
 
 // Bends the tones by `lift` at their middle, under the soft band between two curves.
 Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int32_t lift, const BK_Image& image) {
-  const MemBlock<BK_Point> band =
+  const MemBlock<kit::Point> band =
       corvane::OutlineBetween(memory, upper.points, lower.points, nullptr, image.width, image.height);
   if (!band) return kErrorNoMemory;
-  const BK_Rect box = skin::BoxOf({band.get(), static_cast<size_t>(band.size())});
+  const kit::Rect box = skin::BoxOf({band.get(), static_cast<size_t>(band.size())});
   const int32_t width = box.right - box.left, height = box.bottom - box.top;
   const float share_x = width > height ? 0.3f : 0.5f, share_y = width > height ? 0.5f : 0.3f;
   const int32_t mx = std::max(SaturatingTruncate<int32_t>(static_cast<float>(width) * share_x), 20);
   const int32_t my = std::max(SaturatingTruncate<int32_t>(static_cast<float>(height) * share_y), 20);
-  const BK_Rect window = {std::max((box.left - mx) & ~1, 0), std::max((box.top - my) & ~1, 0),
-                          std::min(image.width, box.right + mx) & ~1, std::min(image.height, box.bottom + my) & ~1};
-  if (BK_RectIsEmpty(window)) return kOk;
-  for (BK_Point& p : band) p = p - BK_Point{window.left, window.top};
+  const kit::Rect window = {std::max((box.left - mx) & ~1, 0), std::max((box.top - my) & ~1, 0),
+                            std::min(image.width, box.right + mx) & ~1, std::min(image.height, box.bottom + my) & ~1};
+  if (kit::RectIsEmpty(window)) return kOk;
+  for (kit::Point& p : band) p = p - kit::Point{window.left, window.top};
 
   OwnedPlane mask(memory, window.right - window.left, window.bottom - window.top);
   if (!mask) return kErrorNoMemory;
@@ -54,14 +54,14 @@ Result BlendBand(TMemHandle memory, const Curve& upper, const Curve& lower, int3
 
 Result LyingSilkworm_ProcessEye(TMemHandle memory, const Eye& eye, int64_t level, const BK_Image& image) {
   if (eye.IsEmpty()) return kErrorInvalidArgument;
-  const BK_Point inner = eye.Inner(), outer = eye.Outer(), lid = eye.lid;
-  const BK_Point a = {SaturatingTruncate<int32_t>(0.1 * (outer.x - inner.x) + inner.x),
-                      SaturatingTruncate<int32_t>(0.1 * (outer.y - inner.y) + inner.y)};
-  const BK_Point c = outer + corvane::PerpendicularOffset(a, outer, !eye.first, 0.1f);
+  const kit::Point inner = eye.Inner(), outer = eye.Outer(), lid = eye.lid;
+  const kit::Point a = {SaturatingTruncate<int32_t>(0.1 * (outer.x - inner.x) + inner.x),
+                        SaturatingTruncate<int32_t>(0.1 * (outer.y - inner.y) + inner.y)};
+  const kit::Point c = outer + corvane::PerpendicularOffset(a, outer, !eye.first, 0.1f);
   const auto below = [&](float share) { return corvane::PerpendicularOffset(a, c, !eye.first, share); };
   const Curve top = {{a + below(0.02f), lid + below(0.02f), c + below(0.02f)}};
   const Curve middle = {{c + below(0.2f), lid + below(0.19f), a + below(0.14f)}};
-  const BK_Point* m = middle.points;
+  const kit::Point* m = middle.points;
   const Curve bottom = {{m[2] + below(0.07f), m[1] + below(0.11f), m[0] + below(0.07f)}};
   const Result result = BlendBand(memory, top, middle, static_cast<int32_t>(level * 12 / 100), image);
   return result != kOk ? result : BlendBand(memory, middle, bottom, -static_cast<int32_t>(level * 14 / 100), image);

@@ -15,32 +15,32 @@ using skin::ForPixels;
 namespace depouch {
 namespace {
 
-int32_t DistanceOf(BK_Point a, BK_Point b) {
+int32_t DistanceOf(kit::Point a, kit::Point b) {
   const float x = static_cast<float>(a.x - b.x), y = static_cast<float>(a.y - b.y);
   return SaturatingTruncate<int32_t>(BK_FastSqrt(x * x + y * y));
 }
 
 // `from` moved away from `to` by part / (100 - part) of their distance.
-BK_Point Beyond(BK_Point from, BK_Point to, int32_t part) {
+kit::Point Beyond(kit::Point from, kit::Point to, int32_t part) {
   return {(100 * from.x - part * to.x) / (100 - part), (100 * from.y - part * to.y) / (100 - part)};
 }
 
-BK_Point MiddleOf(BK_Point a, BK_Point b) { return {(a.x + b.x + 1) / 2, (a.y + b.y + 1) / 2}; }
+kit::Point MiddleOf(kit::Point a, kit::Point b) { return {(a.x + b.x + 1) / 2, (a.y + b.y + 1) / 2}; }
 
 // Below the middle of start -> end by a share of its length.
-BK_Point Below(BK_Point start, BK_Point end, float share) {
-  const BK_Point middle = MiddleOf(start, end);
+kit::Point Below(kit::Point start, kit::Point end, float share) {
+  const kit::Point middle = MiddleOf(start, end);
   return {middle.x + SaturatingTruncate<int32_t>(-share * static_cast<float>(end.y - start.y) + 0.5f),
           middle.y + SaturatingTruncate<int32_t>(share * static_cast<float>(end.x - start.x) + 0.5f)};
 }
 
 int32_t DownTo16(int32_t v) { return v & ~15; }
 
-BK_Rect Depouch_WorkRect(const KeyPoints& key, const BK_Image& image, int32_t margin) {
-  const BK_Point q = key.upper;
+kit::Rect Depouch_WorkRect(const KeyPoints& key, const BK_Image& image, int32_t margin) {
+  const kit::Point q = key.upper;
   const int32_t radius = (DistanceOf(q, key.left_end) + DistanceOf(q, key.lower) + DistanceOf(q, key.right_end)) / 3;
-  const BK_Point points[4] = {key.left_end, key.upper, key.right_end, key.lower};
-  const BK_Rect box = skin::BoxOf(points);
+  const kit::Point points[4] = {key.left_end, key.upper, key.right_end, key.lower};
+  const kit::Rect box = skin::BoxOf(points);
   const auto near = [&](int32_t centre, int32_t smallest) {
     return std::max(DownTo16(std::min(std::max(centre - radius, 0), smallest) - margin), 0);
   };
@@ -51,7 +51,7 @@ BK_Rect Depouch_WorkRect(const KeyPoints& key, const BK_Image& image, int32_t ma
           far(q.y, box.bottom, image.height)};
 }
 
-int32_t DepthFor(const BK_Rect& rect) {
+int32_t DepthFor(const kit::Rect& rect) {
   const int32_t blocks = ((rect.right - rect.left + 4) >> 3) * ((rect.bottom - rect.top + 4) >> 3);
   return blocks < 576 ? 3 : blocks <= 2303 ? 4 : 5;
 }
@@ -61,8 +61,8 @@ void DrawTemplateHalf(bool mirrored, bool left, BK_Plane* out) {
   BK_PlaneFill(out, 0);
   for (const TemplateRun& run : Depouch_BagTemplate)
     for (int32_t x = run.first; x <= run.last; ++x) At(*out, mirrored ? kTemplateWidth - 1 - x : x, run.row) = 255;
-  const BK_Point upper = {mirrored ? 59 : 60, 29}, lower = {mirrored ? 60 : 59, 80};
-  const BK_Point a = left ? upper : lower, b = left ? lower : upper;
+  const kit::Point upper = {mirrored ? 59 : 60, 29}, lower = {mirrored ? 60 : 59, 80};
+  const kit::Point a = left ? upper : lower, b = left ? lower : upper;
   ForPixels(*out, [&](uint8_t& pixel, int32_t x, int32_t y) {
     if ((y - a.y) * (a.x - b.x) - (x - a.x) * (a.y - b.y) > 0) pixel = 0;
   });
@@ -75,7 +75,7 @@ struct Axis {
 };
 
 // Draws the template where the map from triangle `to` back to `from` hits it, over what is darker there.
-void Depouch_WarpTemplateTriangle(const BK_Plane& pattern, const BK_Point from[3], const BK_Point to[3],
+void Depouch_WarpTemplateTriangle(const BK_Plane& pattern, const kit::Point from[3], const kit::Point to[3],
                                   BK_Plane* mask) {
   const double x1 = to[1].x - to[0].x, y1 = to[1].y - to[0].y, x2 = to[2].x - to[0].x, y2 = to[2].y - to[0].y;
   const double area = x1 * y2 - x2 * y1;
@@ -109,16 +109,16 @@ Result Depouch_CoarseTemplateMask(TMemHandle memory, bool first, WorkArea* area)
   BK_PlaneFill(mask, 0);
   mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
 
-  const auto scaled = [&](BK_Point p) -> BK_Point {
+  const auto scaled = [&](kit::Point p) -> kit::Point {
     return {(p.x - area->rect.left + half) >> shift, (p.y - area->rect.top + half) >> shift};
   };
   const KeyPoints& key = area->key;
-  const BK_Point left = scaled(key.left_end), upper = scaled(key.upper), right = scaled(key.right_end);
-  const BK_Point lower = scaled(key.lower);
+  const kit::Point left = scaled(key.left_end), upper = scaled(key.upper), right = scaled(key.right_end);
+  const kit::Point lower = scaled(key.lower);
   const KeyPoints own =
       first ? KeyPoints{{0, 5}, {60, 29}, {119, 11}, {59, 80}} : KeyPoints{{0, 11}, {59, 29}, {119, 5}, {60, 80}};
-  const BK_Point from_left[3] = {own.left_end, own.upper, own.lower}, to_left[3] = {left, upper, lower};
-  const BK_Point from_right[3] = {own.upper, own.right_end, own.lower}, to_right[3] = {upper, right, lower};
+  const kit::Point from_left[3] = {own.left_end, own.upper, own.lower}, to_left[3] = {left, upper, lower};
+  const kit::Point from_right[3] = {own.upper, own.right_end, own.lower}, to_right[3] = {upper, right, lower};
   DrawTemplateHalf(!first, true, pattern.get());
   Depouch_WarpTemplateTriangle(*pattern, from_left, to_left, mask);
   DrawTemplateHalf(!first, false, pattern.get());
@@ -129,13 +129,13 @@ Result Depouch_CoarseTemplateMask(TMemHandle memory, bool first, WorkArea* area)
 // Clears what lies beyond the contour, seen from the eye.
 void Depouch_CutMaskAtContour(const Eye& eye, WorkArea* area) {
   const int32_t shift = area->depth - 1;
-  const auto scaled = [&](BK_Point p) -> BK_Point {
+  const auto scaled = [&](kit::Point p) -> kit::Point {
     return {(p.x - area->rect.left) >> shift, (p.y - area->rect.top) >> shift};
   };
-  const BK_Point start = scaled(eye.start), end = scaled(eye.end);
-  const BK_Point centre = {(start.x + end.x) / 2, (start.y + end.y) / 2};
-  const BK_Point contour[3] = {scaled(eye.contour[0]), scaled(eye.contour[1]), scaled(eye.contour[2])};
-  const auto is_left = [](BK_Point x, BK_Point p, BK_Point q) {
+  const kit::Point start = scaled(eye.start), end = scaled(eye.end);
+  const kit::Point centre = {(start.x + end.x) / 2, (start.y + end.y) / 2};
+  const kit::Point contour[3] = {scaled(eye.contour[0]), scaled(eye.contour[1]), scaled(eye.contour[2])};
+  const auto is_left = [](kit::Point x, kit::Point p, kit::Point q) {
     return int64_t{x.x - p.x} * (q.y - x.y) - int64_t{x.y - p.y} * (q.x - x.x) >= 0;
   };
   ForPixels(*area->mask, [&](uint8_t& pixel, int32_t x, int32_t y) {
@@ -147,7 +147,7 @@ void Depouch_CutMaskAtContour(const Eye& eye, WorkArea* area) {
 }  // namespace
 
 Result FindStrongArea(TMemHandle memory, const Eye& eye, const BK_Image& image, WorkArea* out) {
-  const BK_Point e = eye.start, f = eye.end;
+  const kit::Point e = eye.start, f = eye.end;
   out->key = {Beyond(e, f, 20), Below(e, f, 0.5f), Beyond(f, e, 26), Below(e, f, 1.0f)};
   out->rect = Depouch_WorkRect(out->key, image, DistanceOf(e, f) / 16);
   if (out->IsEmpty()) return kOk;
@@ -157,9 +157,9 @@ Result FindStrongArea(TMemHandle memory, const Eye& eye, const BK_Image& image, 
 
 Result FindSoftArea(TMemHandle memory, const Eye& eye, const BK_Image& image, const Reach& reach, WorkArea* out) {
   const float slide = eye.first ? reach.slide : -reach.slide;
-  const BK_Point shift = {SaturatingTruncate<int32_t>(static_cast<float>(eye.start.x - eye.end.x) * slide),
-                          SaturatingTruncate<int32_t>(static_cast<float>(eye.start.y - eye.end.y) * slide)};
-  const BK_Point e = eye.start + shift, f = eye.end + shift;
+  const kit::Point shift = {SaturatingTruncate<int32_t>(static_cast<float>(eye.start.x - eye.end.x) * slide),
+                            SaturatingTruncate<int32_t>(static_cast<float>(eye.start.y - eye.end.y) * slide)};
+  const kit::Point e = eye.start + shift, f = eye.end + shift;
   out->key = {Beyond(e, f, 28), Below(e, f, reach.upper), Beyond(f, e, 28), Below(e, f, reach.lower)};
   out->rect = Depouch_WorkRect(out->key, image, DistanceOf(e, f) / reach.margin);
   if (out->IsEmpty()) return kErrorInvalidArgument;

@@ -7,13 +7,13 @@ namespace depouch {
 
 // The corners of the bag: its ends along the eye's axis, and two depths below the eye.
 struct KeyPoints {
-  BK_Point left_end, upper, right_end, lower;
+  kit::Point left_end, upper, right_end, lower;
 };
 
 struct WorkArea {
   KeyPoints key;
-  BK_Rect rect;   // of the picture, even and mostly cut at multiples of 16
-  int32_t depth;  // pyramid levels; the mask has 1 / 2^(depth - 1) of the rectangle's size
+  kit::Rect rect;  // of the picture, even and mostly cut at multiples of 16
+  int32_t depth;   // pyramid levels; the mask has 1 / 2^(depth - 1) of the rectangle's size
   OwnedPlane mask;
 
   bool IsEmpty() const { return rect.left >= rect.right || rect.top >= rect.bottom; }

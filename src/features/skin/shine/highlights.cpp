@@ -39,7 +39,7 @@ struct Face {
 
 int32_t AntiShine_MeanAbove100(const BK_Plane& luma, const Region& points) {
   int64_t sum = 0, count = 0;
-  for (const BK_Point& p : points)
+  for (const kit::Point& p : points)
     if (At(luma, p) > kDarkest) sum += At(luma, p), ++count;
   return count > 0 ? static_cast<int32_t>(sum / count) : 0;
 }
@@ -47,7 +47,7 @@ int32_t AntiShine_MeanAbove100(const BK_Plane& luma, const Region& points) {
 // Runs leaf(points, reference) for every region of `label` in the box. Regions of more than `limit` 4096ths of the
 // plane are split by their own mean first, and only their bright parts go on; that mean is then the reference.
 template <typename Leaf>
-void ForRegions(BK_Plane* labels, const BK_Plane& luma, const BK_Rect& box, uint8_t label, int32_t reference,
+void ForRegions(BK_Plane* labels, const BK_Plane& luma, const kit::Rect& box, uint8_t label, int32_t reference,
                 int64_t limit, marks::Grower* grower, Leaf&& leaf) {
   for (int32_t y = box.top; y <= box.bottom; ++y)
     for (int32_t x = box.left; x <= box.right; ++x) {
@@ -59,8 +59,8 @@ void ForRegions(BK_Plane* labels, const BK_Plane& luma, const BK_Rect& box, uint
         continue;
       }
       const int32_t mean = AntiShine_MeanAbove100(luma, region);
-      const BK_Rect own = region.box;
-      for (const BK_Point& p : region) At(*labels, p) = At(luma, p) > mean ? label + 2 : kSkin;
+      const kit::Rect own = region.box;
+      for (const kit::Point& p : region) At(*labels, p) = At(luma, p) > mean ? label + 2 : kSkin;
       ForRegions(labels, luma, own, label + 2, mean, limit, grower, leaf);
     }
 }
@@ -69,8 +69,8 @@ void ForRegions(BK_Plane* labels, const BK_Plane& luma, const BK_Rect& box, uint
 bool AntiShine_IsEnclosed(const BK_Plane& labels, const Region& region) {
   const uint8_t own = At(labels, *region.first);
   int64_t skin_contacts = 0, others = 0;
-  for (const BK_Point& p : region)
-    for (const BK_Point& q : {BK_Point{p.x - 1, p.y}, {p.x + 1, p.y}, {p.x, p.y - 1}, {p.x, p.y + 1}}) {
+  for (const kit::Point& p : region)
+    for (const kit::Point& q : {kit::Point{p.x - 1, p.y}, {p.x + 1, p.y}, {p.x, p.y - 1}, {p.x, p.y + 1}}) {
       const bool outside = q.x < 0 || q.y < 0 || q.x >= labels.width || q.y >= labels.height;
       const uint8_t label = outside ? kNoSkin : At(labels, q);
       skin_contacts += label == kSkin;
@@ -79,10 +79,10 @@ bool AntiShine_IsEnclosed(const BK_Plane& labels, const Region& region) {
   return others < skin_contacts >> 3;
 }
 
-void CutMouth(const BK_Point quad[4], BK_Plane* labels) {
+void CutMouth(const kit::Point quad[4], BK_Plane* labels) {
   ForPixels(*labels, [&](uint8_t& pixel, int32_t x, int32_t y) {
     for (int i = 0; i < 4; ++i) {
-      const BK_Point &a = quad[(i + 3) % 4], &b = quad[i];
+      const kit::Point &a = quad[(i + 3) % 4], &b = quad[i];
       if (int64_t{b.x - a.x} * (y - a.y) - int64_t{b.y - a.y} * (x - a.x) <= 19) return;
     }
     pixel = kNoSkin;
@@ -90,7 +90,7 @@ void CutMouth(const BK_Point quad[4], BK_Plane* labels) {
 }
 
 // The part of the skin mask over a box of labels, brought to the size of `out`.
-void FillWeights(const Face& face, const BK_Rect& box, BK_Plane* out) {
+void FillWeights(const Face& face, const kit::Rect& box, BK_Plane* out) {
   const int64_t factor = (face.skin.width << 16) / face.labels->width;
   const auto scaled = [&](int64_t v) { return (v * factor + 0x8000) >> 16; };
   const int64_t left = std::min(scaled(box.left), face.skin.width - 1);
@@ -162,11 +162,11 @@ void PullLuma(const BK_Plane& luma, const BK_Plane& region, uint8_t label, const
 
 // Draws the region's broad brightness towards `reference`, and its colour towards that of its rim.
 Result TreatRegion(const Face& face, const Region& highlight, int32_t reference) {
-  BK_Rect box = highlight.box;
+  kit::Rect box = highlight.box;
   const uint8_t label = At(*face.labels, *highlight.first);
   box = {box.left & ~1, box.top & ~1, box.right + 1, box.bottom + 1};
   if (face.shift == 0) box = {box.left, box.top, box.right & ~1, box.bottom & ~1};
-  if (BK_RectIsEmpty(box)) return kOk;
+  if (kit::RectIsEmpty(box)) return kOk;
   const BK_Plane region = BK_PlaneSubView(face.labels.get(), box.left, box.top, box.right, box.bottom);
   BK_Image view = face.image;
   BK_OffsetImage(&view, box.left << face.shift, box.top << face.shift);
@@ -207,8 +207,8 @@ Result TreatRegion(const Face& face, const Region& highlight, int32_t reference)
 bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmarks)[2], Face* face, Result* result) {
   constexpr uint8_t kSkinFrom = 16;
   const int64_t scale = image.width / std::max<int64_t>(skin.width, 1);
-  BK_Rect box = skin::BoxOfMask(skin);
-  if (scale < 1 || BK_RectIsEmpty(box)) return false;
+  kit::Rect box = skin::BoxOfMask(skin);
+  if (scale < 1 || kit::RectIsEmpty(box)) return false;
   int32_t shift = 0;
   while ((2 << shift) <= scale) ++shift;
   if (shift == 0) box = {box.left & ~1, box.top & ~1, box.right, box.bottom};
@@ -235,14 +235,14 @@ bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmark
   *result = BK_ResampleLumaNearest(&face->image, face->luma->data, face->luma->pitch, width, height);
 
   if (landmarks == nullptr || *result != kOk) return *result == kOk;
-  const auto point = [&](int i) -> BK_Point {
+  const auto point = [&](int i) -> kit::Point {
     return {(SaturatingTruncate<int32_t>(landmarks[i][0]) - left) >> face->shift,
             (SaturatingTruncate<int32_t>(landmarks[i][1]) - top) >> face->shift};
   };
-  const BK_Point mouth[4] = {point(kMouthLeft), point(kUpperLipTop), point(kMouthRight), point(kLowerLipBottom)};
+  const kit::Point mouth[4] = {point(kMouthLeft), point(kUpperLipTop), point(kMouthRight), point(kLowerLipBottom)};
   CutMouth(mouth, labels);
   for (const Run outline : {kEye1, kEye2}) {  // eyes shine as well
-    BK_Point eye[kEye1.count];
+    kit::Point eye[kEye1.count];
     for (int i = 0; i < outline.count; ++i) eye[i] = point(outline[i]);
     if (*result == kOk) *result = BK_FillPolygonMask(face->memory, labels, eye, outline.count, kNoSkin);
   }
@@ -275,7 +275,7 @@ Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_
   // Bright areas that reach the eyes, hair or the picture's edge are lit skin, no highlights.
   marks::Grower grower(memory, labels);
   if (!grower) return kErrorNoMemory;
-  const BK_Rect whole = {0, 0, static_cast<int32_t>(labels.width) - 1, static_cast<int32_t>(labels.height) - 1};
+  const kit::Rect whole = {0, 0, static_cast<int32_t>(labels.width) - 1, static_cast<int32_t>(labels.height) - 1};
   TRY(BK_PlaneCopy(&labels, face.touching.get()));
   BK_Plane* touching = face.touching.get();
   ForRegions(touching, luma, whole, kBright, bright, kLarge, &grower, [&](const Region& region, int32_t) {
@@ -285,7 +285,7 @@ Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_
   Outcome outcome;
   ForRegions(face.labels.get(), luma, whole, kBright, bright, strength, &grower,
              [&](const Region& region, int32_t reference) {
-               const auto touches = [&](BK_Point p) { return At(*touching, p) == kTouching; };
+               const auto touches = [&](kit::Point p) { return At(*touching, p) == kTouching; };
                const bool is_highlight = region.count > kSpeck && std::none_of(region.begin(), region.end(), touches);
                if (is_highlight) outcome.Add(TreatRegion(face, region, reference));
                region.Paint(kDone, face.labels.get());

@@ -85,7 +85,7 @@ Result SkinSoften_SmoothBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_
   if (result != kOk) return result;
 
   const int32_t up = static_cast<int32_t>(brighter * 196 / 100), down = static_cast<int32_t>(darker * 196 / 100);
-  return BK_RunStripes(pool, height, 4, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, height, 4, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) {
       const uint8_t *fine = detailed->data + y * detailed->pitch, *coarse = smooth->data + y * smooth->pitch;
       const uint8_t* weight =

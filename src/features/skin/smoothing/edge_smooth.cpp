@@ -114,7 +114,7 @@ Result ForAllRows(const Work& work, const SkinSoften_FilterBand& filter, Use&& u
     return ForStrips(work.memory, filter, top, bottom, use);
   };
   const int64_t height = filter.source->height;
-  return RunsInStripes(work, filter) ? BK_RunStripes(work.pool, height, 1, stripe) : stripe(0, 0, height);
+  return RunsInStripes(work, filter) ? kit::RunStripes(work.pool, height, 1, stripe) : stripe(0, 0, height);
 }
 
 Result SmoothAtFullSize(const Work& work, SkinSoften_FilterBand filter) {
@@ -152,7 +152,7 @@ Result SmoothReduced(const Work& work, const SkinSoften_FilterBand& filter, bool
   if (result == kOk)
     result = Resized(work, offset.get(), source.width / applied, source.height / applied, &own_offset, &large_offset);
   if (result != kOk) return result;
-  return BK_RunStripes(work.pool, source.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(work.pool, source.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     SkinSoften_BlendRows(RowsOf(source, top, bottom), RowsOf(*large_gain, top / applied, bottom / applied),
                          RowsOf(*large_offset, top / applied, bottom / applied), RowsOf(*work.destination, top, bottom),
                          blocks);

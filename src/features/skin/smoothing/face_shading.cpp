@@ -117,7 +117,7 @@ void SkinSoften_ScalePoints(float (*points)[2], float factor) {
 
 void SkinSoften_MaskMaxBlend(const MkMask& mask, int32_t scale, BK_Plane* out) {
   if (mask.data == nullptr) return;
-  BK_Rect area = {mask.rect.left, mask.rect.top, mask.rect.right, mask.rect.bottom};
+  kit::Rect area = {mask.rect.left, mask.rect.top, mask.rect.right, mask.rect.bottom};
   BK_RectClip(&area, 0, 0, out->width, out->height);
   for (int32_t y = area.top; y < area.bottom; ++y)
     for (int32_t x = area.left; x < area.right; ++x) {
@@ -141,7 +141,7 @@ Result CutNose(TMemHandle memory, const Points& p, BK_Plane* mask) {
     }
   float x = 0, y = 0;
   for (int i = 4; i <= 9; ++i) x += outline[i][0] / 6, y += outline[i][1] / 6;
-  BK_Point points[14];
+  kit::Point points[14];
   for (int i = 0; i < 14; ++i) {
     const float factor = i >= 4 && i <= 9 ? 1.45f : 1.0f;
     points[i] = {SaturatingTruncate<int32_t>(x + (outline[i][0] - x) * factor),
@@ -161,7 +161,7 @@ Result AddFeatures(CorvaneContext* context, const Points& p, const BK_Plane& cov
   SkinSoften_ScalePoints(&wide[kEye1.first], 1.5f);
   SkinSoften_ScalePoints(&wide[kEye2.first], 1.5f);
   SkinSoften_ScalePoints(&wide[kOuterLips.first], 1.1f);
-  const BK_LandmarkSet set = {wide, kLandmarks};
+  const kit::LandmarkSet set = {wide, kLandmarks};
   MkMask eyes[2] = {}, mouth = {};
   Result result = BK_GetEyeMasks(context->makeup, &set, &eyes[0], &eyes[1]);
   if (result != kOk) return result;
@@ -205,7 +205,7 @@ Result SkinSoften_BuildFaceMask(CorvaneContext* context, const SkinSoftenFaceInf
   BK_PlaneFill(shading, 128);
   BK_PlaneFill(features, 255);
   for (int64_t i = 0; i < context->face_count; ++i) {
-    const BK_LandmarkSet& set = context->face_landmarks[i];
+    const kit::LandmarkSet& set = context->face_landmarks[i];
     if (set.count != kLandmarks) return kErrorInvalidArgument;
     Points points;
     for (int64_t k = 0; k < kLandmarks; ++k)

@@ -131,7 +131,8 @@ Result SkinSoften_PyrDown(TMemHandle memory, const BK_Plane* source, BK_Plane* h
 Result SkinSoften_LaplacianSplit(TMemHandle memory, const BK_Plane* source, SkinSoftenLaplacianLevel* level) {
   if (source->width < 3 || source->height < 3) return kErrorInvalidArgument;
   level->low = OwnedPlane(memory, (source->width + 1) / 2, (source->height + 1) / 2);
-  level->detail = OwnedBuffer(memory, BK_S8, static_cast<int32_t>(source->width), static_cast<int32_t>(source->height));
+  level->detail =
+      OwnedBuffer(memory, kit::kS8, static_cast<int32_t>(source->width), static_cast<int32_t>(source->height));
   if (!level->low || !level->detail) return kErrorNoMemory;
   TRY(SkinSoften_PyrDown(memory, source, level->low.get()));
   const BK_Buffer& detail = *level->detail;

@@ -6,7 +6,7 @@
 
 struct SkinSoftenLaplacianLevel {
   OwnedPlane low;      // (width + 1) / 2 x (height + 1) / 2
-  OwnedBuffer detail;  // width x height, BK_S8; differences beyond -128 ... 127 are cut off
+  OwnedBuffer detail;  // width x height, kit::kS8; differences beyond -128 ... 127 are cut off
 };
 
 // Reduces with the weights [1 2 1] in both directions, centred on the odd columns and rows.

@@ -20,7 +20,7 @@ struct Surroundings {
 };
 
 Result FindSurroundings(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& image, Surroundings* out) {
-  const bool colours = image.format == BK_FMT_BGR;
+  const bool colours = image.format == kKitBgr;
   const int64_t step = colours ? 3 : 1;
   OwnedPlane plane(memory, image.width, image.height);  // luma, or green for colours
   if (!plane) return kErrorNoMemory;
@@ -99,21 +99,21 @@ void LiftColour(const uint8_t curve[256], int32_t weight, int32_t offset, int32_
 
 Result SkinSoften_GuidedSmoothImage(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& mask, const BK_Image& image,
                                     int64_t level, int64_t strength) {
-  if (image.format != BK_FMT_GREY && image.format != BK_FMT_BGR) return kErrorUnsupportedFormat;
+  if (image.format != kKitGrey && image.format != kKitBgr) return kErrorUnsupportedFormat;
   if (level < 1) return kOk;
   Surroundings around;
   TRY(FindSurroundings(memory, pool, image, &around));
   const Tables tables(level, strength);
   const int32_t offset = strength < 128 ? static_cast<int32_t>(std::min<int64_t>(10 + 5 * (128 - strength), 255)) : 10;
 
-  return BK_RunStripes(pool, image.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, image.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) {
       uint8_t* p = image.buffer + y * image.pitch[0];
       const uint8_t *near = around.near->data + y * around.near->pitch,
                     *wide = around.wide->data + y * around.wide->pitch;
       const uint8_t* m = mask.data + y * mask.pitch;
       for (int64_t x = 0; x < image.width; ++x) {
-        if (image.format == BK_FMT_GREY) {
+        if (image.format == kKitGrey) {
           p[x] =
               static_cast<uint8_t>((p[x] * (255 - m[x]) + m[x] * LiftGrey(tables, p[x], wide[x], near[x]) + 128) >> 8);
           continue;

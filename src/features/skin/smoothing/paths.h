@@ -18,7 +18,7 @@ Result SkinSoften_StillSmoothHaar(CorvaneContext* context, const SkinSoftenFaceI
 Result SkinSoften_StillSmoothLaplacian(CorvaneContext* context, const SkinSoftenFaceInfo* faces, const BK_Image* source,
                                        const BK_Image* destination);
 
-// The three steps of the other two ways. The first takes grey or BK_FMT_BGR pictures.
+// The three steps of the other two ways. The first takes grey or kKitBgr pictures.
 Result SkinSoften_StillRegionSmooth(CorvaneContext* context, BK_Image* image);
 Result SkinSoften_SharpenFaces(CorvaneContext* context, BK_Plane* luma);
 Result SkinSoften_StillEdgeSmooth(CorvaneContext* context, const BK_Image* image, BK_Plane* luma);

@@ -45,7 +45,7 @@ Result SkinSoften_SharpenLuma(TMemHandle memory, BK_ThreadPool* pool, const BK_P
   if (result != kOk) return result;
 
   const int32_t gain = static_cast<int32_t>(std::min<int64_t>(level, 100) * 255 / 100 / 4);
-  return BK_RunStripes(pool, luma->height, 4, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, luma->height, 4, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) {
       const uint8_t* mean = near->data + std::min(y / grid, near->height - 1) * near->pitch;
       uint8_t* row = luma->data + y * luma->pitch;

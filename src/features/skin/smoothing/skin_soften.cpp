@@ -19,7 +19,7 @@ Result TakeEvenPart(BK_Image* image) {
 }
 
 bool IsFrame(uint32_t format) {
-  return format == BK_FMT_NV21 || format == BK_FMT_NV12 || format == BK_FMT_I420 || format == BK_FMT_YUYV;
+  return format == kKitNv21 || format == kKitNv12 || format == kKitI420 || format == kKitYuyv;
 }
 
 // kErrorNoSkinSample, and nothing done, for a frame without skin in a mode that looks for it.
@@ -49,7 +49,7 @@ Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
 Result ProcessRegions(CorvaneContext* context, BK_Image image, bool colours) {
   if (colours) {
     if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
-    OwnedImage copy(context->mem_mgr, BK_FMT_BGR, image.width, image.height);
+    OwnedImage copy(context->mem_mgr, kKitBgr, image.width, image.height);
     if (!copy) return kErrorNoMemory;
     Result result = BK_ConvertImageExt(context->mem_mgr, nullptr, &image, copy.get());
     if (result == kOk) result = SkinSoften_StillRegionSmooth(context, copy.get());

@@ -153,7 +153,7 @@ struct HalfPicture {
 
   HalfPicture(TMemHandle memory, int64_t width, int64_t height) {
     for (OwnedBuffer& c : channel)
-      c = OwnedBuffer(memory, BK_U8, static_cast<int32_t>(width / 2), static_cast<int32_t>(height / 2));
+      c = OwnedBuffer(memory, kit::kU8, static_cast<int32_t>(width / 2), static_cast<int32_t>(height / 2));
   }
   explicit operator bool() const { return channel[0] && channel[1] && channel[2]; }
   BK_Buffer Rows(int c, int64_t top, int64_t bottom) const {
@@ -205,10 +205,10 @@ Result SkinSoften_RunBands(CorvaneContext* context, const StillPlan& plan, const
     return SmoothRows(context->mem_mgr, plan, source, luma, top, bottom, margin, half);
   };
   Result result =
-      margin >= band ? smooth(0, 0, luma.height) : BK_RunStripes(context->pool, luma.height, multiple, smooth);
+      margin >= band ? smooth(0, 0, luma.height) : kit::RunStripes(context->pool, luma.height, multiple, smooth);
   if (result != kOk) return result;
 
-  result = BK_RunStripes(context->pool, luma.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
+  result = kit::RunStripes(context->pool, luma.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
     const BK_Plane old = BK_PlaneSubView(&luma, 0, top, luma.width, bottom);
     BK_Plane out = BK_PlaneSubView(&to.plane(), 0, top, luma.width, bottom);
     const BK_Buffer y = half.Rows(0, top, bottom);
@@ -222,7 +222,7 @@ Result SkinSoften_RunBands(CorvaneContext* context, const StillPlan& plan, const
 }
 
 bool IsFrameFormat(uint32_t format) {
-  return format == BK_FMT_NV21 || format == BK_FMT_NV12 || format == BK_FMT_I420 || format == BK_FMT_YUYV;
+  return format == kKitNv21 || format == kKitNv12 || format == kKitI420 || format == kKitYuyv;
 }
 
 // At the size of the second coarsest step; `plan` points to the planes.

@@ -58,8 +58,8 @@ struct Spline {
 void skin_soften::ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& guide, int64_t shift,
                              const BK_Plane& luma) {
   const auto rows = shift == 0 ? ApplyRows<0> : shift == 1 ? ApplyRows<1> : ApplyRows<2>;
-  BK_RunStripes(pool, luma.height & ~int64_t{3}, 1,
-                [&](int64_t, int64_t top, int64_t bottom) { rows(table, guide, luma, top, bottom); });
+  kit::RunStripes(pool, luma.height & ~int64_t{3}, 1,
+                  [&](int64_t, int64_t top, int64_t bottom) { rows(table, guide, luma, top, bottom); });
 }
 
 const uint8_t (*skin_soften::LutWeights())[256] {
@@ -151,7 +151,7 @@ Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const BK_
   }
   int32_t shift = 0;
   while (int64_t{1} << shift < scale) ++shift;
-  return BK_RunStripes(pool, luma->height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, luma->height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) {
       const uint8_t *mean = large->data + y * large->pitch, *weight = mask->data + (y >> shift) * mask->pitch;
       uint8_t* row = luma->data + y * luma->pitch;

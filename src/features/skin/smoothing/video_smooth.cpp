@@ -37,7 +37,7 @@ Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma) {
                                        factor, strength, 200.0f, kGainSquare, 1);
   if (result == kOk) result = SkinSoften_SharpenLuma(memory, context->pool, nullptr, half.get(), 16, 2, level / 2);
   if (result != kOk) return result;
-  return BK_RunStripes(context->pool, half->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+  return kit::RunStripes(context->pool, half->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
     BK_Plane rows = BK_PlaneSubView(luma, 0, 2 * top, luma->width, 2 * bottom);
     const BK_Plane half_rows = BK_PlaneSubView(half.get(), 0, top, half->width, bottom);
     return SkinSoften_HaarInverse8(&rows, &half_rows, &rows);

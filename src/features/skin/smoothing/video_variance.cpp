@@ -58,7 +58,7 @@ Result SkinSoften_VarianceStats(TMemHandle memory, BK_ThreadPool* pool, const BK
   grid->weight = OwnedPlane(memory, width, height);
   const WindowSums sums(memory, luma, width, height);
   if (!grid->mean || !grid->weight || !sums) return kErrorNoMemory;
-  return BK_RunStripes(pool, height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y)
       for (int64_t x = 0; x < width; ++x) {
         int64_t hx = std::min(x, width - 1 - x), hy = std::min(y, height - 1 - y);
@@ -123,8 +123,8 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   const BK_Plane& skin = context->skin_mask;
   const int64_t scale = context->work_scale;
   if (scale < 1 || (scale > 1 && scale % 2 != 0)) return kErrorInvalidArgument;
-  BK_Rect box = skin::BoxOfMask(skin);
-  if (BK_RectIsEmpty(box)) return kErrorNoSkinSample;
+  kit::Rect box = skin::BoxOfMask(skin);
+  if (kit::RectIsEmpty(box)) return kErrorNoSkinSample;
   box = {box.left - 1, box.top - 1, box.right + 1, box.bottom + 1};
   BK_RectClip(&box, 0, 0, std::min(skin.width, luma->width / scale), std::min(skin.height, luma->height / scale));
   BK_Plane view = BK_PlaneSubView(luma, box.left * scale, box.top * scale, box.right * scale, box.bottom * scale);
@@ -146,7 +146,7 @@ Result SkinSoften_VideoVariancePath(CorvaneContext* context, const BK_Image* ima
   if (result == kOk) result = BK_HistogramToneCurve(memory, image, values.brightness, values.shadow_depth, tone, 0, 30);
   if (result != kOk) return result;
   const Blend blend = {grid, *mask, scale >= 2 ? 1 : 0, static_cast<int32_t>(colour >> 16 & 255), tone};
-  return BK_RunStripes(context->pool, view.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(context->pool, view.height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) BlendRow(blend, y, view);
     return kOk;
   });

@@ -21,14 +21,14 @@ using namespace face::landmarks;
 
 constexpr int kLipEnds[] = {kMouthLeft, kUpperLipTop, kMouthRight, kLowerLipBottom};
 
-BK_Point PointOf(const float (*landmarks)[2], int i) {
+kit::Point PointOf(const float (*landmarks)[2], int i) {
   return {SaturatingTruncate<int32_t>(landmarks[i][0]), SaturatingTruncate<int32_t>(landmarks[i][1])};
 }
 
-BK_Rect CropAround(const BK_Image& image, const int32_t face[4], const BK_Rect& lips) {
-  const BK_Rect own = {face[0], face[1], face[2], face[3]}, wide = BK_RectUnion(&own, &lips);
-  BK_Rect crop = {std::max(wide.left, 0), std::max(wide.top, 0), std::min(wide.right, image.width),
-                  std::min(wide.bottom, image.height)};
+kit::Rect CropAround(const BK_Image& image, const int32_t face[4], const kit::Rect& lips) {
+  const kit::Rect own = {face[0], face[1], face[2], face[3]}, wide = BK_RectUnion(&own, &lips);
+  kit::Rect crop = {std::max(wide.left, 0), std::max(wide.top, 0), std::min(wide.right, image.width),
+                    std::min(wide.bottom, image.height)};
   crop.left = static_cast<int32_t>(BK_AlignWidthForFormat(image.format, crop.left));
   return {crop.left, crop.top & ~1, crop.right & ~1, crop.bottom & ~1};
 }
@@ -41,9 +41,9 @@ int32_t TeethWhiten_ReduceFactor(int64_t width, int64_t height) {
 }
 
 // Green to red in the crop, reduced by `factor`.
-Result FillRatios(TMemHandle memory, const BK_Image& image, const BK_Rect& crop, int32_t factor, BK_Plane* ratio) {
+Result FillRatios(TMemHandle memory, const BK_Image& image, const kit::Rect& crop, int32_t factor, BK_Plane* ratio) {
   const int32_t width = static_cast<int32_t>(ratio->width), height = static_cast<int32_t>(ratio->height);
-  OwnedImage reduced(memory, BK_FMT_YUV, width, height);
+  OwnedImage reduced(memory, kKitYuv, width, height);
   if (!reduced) return kErrorNoMemory;
   BK_Image view = image;
   BK_OffsetImage(&view, crop.left, crop.top);
@@ -56,16 +56,17 @@ Result FillRatios(TMemHandle memory, const BK_Image& image, const BK_Rect& crop,
 }
 
 // The open mouth, drawn by the inner lips. Large ones get a soft rim.
-Result DrawMouth(TMemHandle memory, const float (*landmarks)[2], const BK_Rect& crop, int32_t factor, BK_Plane* mouth) {
-  BK_Point points[kInnerLips.count];
+Result DrawMouth(TMemHandle memory, const float (*landmarks)[2], const kit::Rect& crop, int32_t factor,
+                 BK_Plane* mouth) {
+  kit::Point points[kInnerLips.count];
   for (int i = 0; i < kInnerLips.count; ++i) {
-    const BK_Point p = PointOf(landmarks, kInnerLips[i]);
+    const kit::Point p = PointOf(landmarks, kInnerLips[i]);
     points[i] = {(p.x - crop.left) / factor, (p.y - crop.top) / factor};
   }
   BK_PlaneFill(mouth, 0);
   Result result = BK_FillPolygonMask(memory, mouth, points, kInnerLips.count, 255);
   if (result != kOk || std::min(mouth->width, mouth->height) * factor <= 500) return result;
-  const BK_Rect box = skin::BoxOfMask(*mouth);
+  const kit::Rect box = skin::BoxOfMask(*mouth);
   const int32_t side = std::min(box.right - box.left, box.bottom - box.top);
   if (side <= 20) return kOk;
   const int64_t window = std::min(side / 10, 3);
@@ -75,7 +76,7 @@ Result DrawMouth(TMemHandle memory, const float (*landmarks)[2], const BK_Rect& 
   result = BK_DilateSquare(memory, &part, &part, window);
   return result != kOk
              ? result
-             : BK_BoxMeanClipped(memory, part.data, part.pitch, BK_U8, part.data, part.pitch, BK_U8, part.width,
+             : BK_BoxMeanClipped(memory, part.data, part.pitch, kit::kU8, part.data, part.pitch, kit::kU8, part.width,
                                  static_cast<uint32_t>(part.height), static_cast<uint32_t>(window + 1));
 }
 
@@ -106,19 +107,19 @@ int32_t ToothThreshold(const BK_Plane& ratio, const BK_Plane& mouth) {
 
 Result TeethWhiten_BuildMask(TMemHandle memory, const BK_Image& image, const int32_t face[4],
                              const float (*landmarks)[2], TeethMask* out) {
-  BK_Point lips[4];
+  kit::Point lips[4];
   for (int i = 0; i < 4; ++i) lips[i] = PointOf(landmarks, kLipEnds[i]);
-  BK_Rect box = skin::BoxOf(lips);
-  const BK_Rect crop = out->crop = CropAround(image, face, box);
-  if (BK_RectIsEmpty(crop)) return kOk;
+  kit::Rect box = skin::BoxOf(lips);
+  const kit::Rect crop = out->crop = CropAround(image, face, box);
+  if (kit::RectIsEmpty(crop)) return kOk;
   const int32_t factor = TeethWhiten_ReduceFactor(crop.right - crop.left, crop.bottom - crop.top);
   const int32_t width = (crop.right - crop.left) / factor, height = (crop.bottom - crop.top) / factor;
 
   box = {(box.left - crop.left) / factor, (box.top - crop.top) / factor, (box.right - crop.left) / factor,
          (box.bottom - crop.top) / factor};
   const int32_t dx = box.right - box.left, dy = box.bottom - box.top;
-  const BK_Rect wide = {std::max(box.left - dx / 2, 0), std::max(box.top - dy / 2, 0),
-                        std::min(box.right + dx / 2, width - 1), std::min(box.bottom + dy / 2, height - 1)};
+  const kit::Rect wide = {std::max(box.left - dx / 2, 0), std::max(box.top - dy / 2, 0),
+                          std::min(box.right + dx / 2, width - 1), std::min(box.bottom + dy / 2, height - 1)};
   if (dx <= 0 || dy <= 0 || wide.right <= wide.left || wide.bottom - wide.top < 2) return kOk;
 
   OwnedPlane ratio(memory, width, height), mouth(memory, width, height), mask(memory, width, height);

@@ -6,7 +6,7 @@
 namespace teeth {
 
 struct TeethMask {
-  BK_Rect crop;     // the part of the picture that the mask covers
+  kit::Rect crop;   // the part of the picture that the mask covers
   OwnedPlane mask;  // at 1/1 to 1/4 of its size; the plane's rectangle holds the mouth. Empty: no teeth to see
 };
 

@@ -32,7 +32,7 @@ Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, c
   Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     const int64_t level = corvane::PercentOf(context->settings.Of<TeethParams>().levels, i);
-    const BK_LandmarkSet& set = context->face_landmarks[i];
+    const kit::LandmarkSet& set = context->face_landmarks[i];
     if (level <= 0 || set.count != kLandmarks) continue;
     teeth::TeethMask mask;
     result = teeth::TeethWhiten_BuildMask(context->mem_mgr, from, context->face_rects[i], set.points, &mask);

@@ -52,7 +52,7 @@ Result TeethWhiten_ApplyMask(const BK_Image& image, const TeethMask& teeth, int6
   const pixels::View pixels = kit::PixelsOf(image);
   if (pixels.layout == nullptr || !pixels.layout->yuv || pixels.layout->components != 3) return kErrorUnsupportedFormat;
   const BK_Plane& mask = *teeth.mask;
-  const BK_Rect& crop = teeth.crop;
+  const kit::Rect& crop = teeth.crop;
   const int64_t width = crop.right - crop.left, height = crop.bottom - crop.top;
   const int64_t scale_x = width / mask.width, scale_y = height / mask.height;
   const int64_t step_x = (mask.width << 16) / width, step_y = (mask.height << 16) / height;

@@ -14,7 +14,7 @@ namespace {
 
 template <typename Use>
 void ForPixels(BK_ThreadPool* pool, const BK_Image& bgr, Use&& use) {
-  BK_RunStripes(pool, bgr.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(pool, bgr.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       uint8_t* p = bgr.buffer + y * bgr.pitch[0];
       for (int64_t x = 0; x < bgr.width; ++x, p += 3) use(p, x, y);
@@ -120,7 +120,7 @@ void ApplyCurves(BK_ThreadPool* pool, const BK_Image& bgr, const Curves& curves,
 
 Result skin_tone::AutoToneStill(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* mask, const BK_Image& photo,
                                 const AutoToneParams& params) {
-  OwnedImage copy(memory, BK_FMT_BGR, photo.width, photo.height);
+  OwnedImage copy(memory, kKitBgr, photo.width, photo.height);
   if (!copy) return kErrorNoMemory;
   Result result = BK_ConvertImageExt(memory, nullptr, &photo, copy.get());
   if (result != kOk) return result;

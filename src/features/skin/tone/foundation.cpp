@@ -40,7 +40,7 @@ Result Foundation_Process(CorvaneContext* context, const EngineImage* image) {
   const FoundationParams& params = context->settings.Of<FoundationParams>();
   if (params.levels == nullptr || BK_AnyLevelPositive(params.levels, context->face_count) == 0) return kOk;
   BK_Image frame = BK_ImageFromEngineDesc(image);
-  if (frame.format == BK_FMT_I420) return kErrorUnsupportedFormat;
+  if (frame.format == kKitI420) return kErrorUnsupportedFormat;
   Result result = BK_NormalizeImage(&frame);
   if (result == kOk) result = Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr);
   if (result != kOk) return result;

@@ -7,7 +7,7 @@ Result SkinTone_ApplyLumaLut(TMemHandle memory, BK_ThreadPool* pool, const BK_Im
   corvane::LumaView luma(memory, image);
   if (luma.result() != kOk) return luma.result();
   const BK_Plane& plane = luma.plane();
-  BK_RunStripes(pool, plane.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
+  kit::RunStripes(pool, plane.height, 2, [&](int64_t, int64_t top, int64_t bottom) {
     for (int64_t y = top; y < bottom; ++y) {
       uint8_t* row = plane.data + y * plane.pitch;
       for (int64_t x = 0; x < plane.width; ++x) row[x] = lut[row[x]];

@@ -41,7 +41,7 @@ struct Colour {
   }
 };
 
-// Moves the pixels of a BK_FMT_YUV picture towards rose: U up to neutral, V up where it is warm already.
+// Moves the pixels of a kKitYuv picture towards rose: U up to neutral, V up where it is warm already.
 void SkinTone_RosyTint(const BK_Image& image, int32_t level) {
   if (level < 1) return;
   const int32_t strength = level * 255 / 100;
@@ -134,9 +134,10 @@ Result SkinTone_VideoColourStripe(TMemHandle memory, const SkinToneVideoParams& 
   if (width < 1 || height < 1) return kOk;
   frame.width = 4 * width;
   frame.height = 4 * height;
-  OwnedImage reduced(memory, BK_FMT_YUV, width, height);
-  OwnedBuffer y(memory, BK_U8, width, height), u(memory, BK_U8, width, height), v(memory, BK_U8, width, height);
-  OwnedBuffer large_u(memory, BK_U8, 2 * width, 2 * height), large_v(memory, BK_U8, 2 * width, 2 * height);
+  OwnedImage reduced(memory, kKitYuv, width, height);
+  OwnedBuffer y(memory, kit::kU8, width, height), u(memory, kit::kU8, width, height),
+      v(memory, kit::kU8, width, height);
+  OwnedBuffer large_u(memory, kit::kU8, 2 * width, 2 * height), large_v(memory, kit::kU8, 2 * width, 2 * height);
   if (!reduced || !y || !u || !v || !large_u || !large_v) return kErrorNoMemory;
   BK_DownscaleImage(&frame, reduced.get(), 4, 4);
   SkinTone_RosyTint(*reduced, params.rosiness);
@@ -145,7 +146,7 @@ Result SkinTone_VideoColourStripe(TMemHandle memory, const SkinToneVideoParams& 
 
   BK_Plane u_plane = BK_BufferToPlane(u.get()), v_plane = BK_BufferToPlane(v.get());
   result = TransformHalf(memory, params, BK_BufferToPlane(y.get()), &u_plane, &v_plane);
-  const bool repeat = params.large_frame && frame.format != BK_FMT_YUYV;
+  const bool repeat = params.large_frame && frame.format != kKitYuyv;
   BK_Plane large = BK_BufferToPlane(large_u.get());
   if (result == kOk) result = Double(memory, u_plane, repeat, &large);
   large = BK_BufferToPlane(large_v.get());
@@ -158,10 +159,9 @@ Result SkinTone_VideoColourStripe(TMemHandle memory, const SkinToneVideoParams& 
 Result SkinTone_VideoColourPass(TMemHandle memory, BK_ThreadPool* pool, const SkinToneVideoParams& params,
                                 const BK_Image& frame) {
   if (params.brightness <= 0 && params.fairness <= 0 && params.vibrance <= 0 && params.rosiness <= 0) return kOk;
-  if (frame.format != BK_FMT_NV21 && frame.format != BK_FMT_NV12 && frame.format != BK_FMT_I420 &&
-      frame.format != BK_FMT_YUYV)
+  if (frame.format != kKitNv21 && frame.format != kKitNv12 && frame.format != kKitI420 && frame.format != kKitYuyv)
     return kErrorUnsupportedFormat;
-  return BK_RunStripes(pool, frame.height, 16, [&](int64_t, int64_t top, int64_t bottom) {
+  return kit::RunStripes(pool, frame.height, 16, [&](int64_t, int64_t top, int64_t bottom) {
     BK_Image stripe = frame;
     BK_OffsetImage(&stripe, 0, top);
     stripe.height = static_cast<int32_t>(bottom - top);

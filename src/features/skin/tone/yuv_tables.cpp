@@ -34,8 +34,7 @@ void Apply(const Samples& samples, int64_t count, const uint8_t table[256], cons
 
 Result skin_tone::ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const SkinToneYuvTables& tables,
                                  const BK_Plane* mask, const BK_Image& frame) {
-  if (frame.format != BK_FMT_YUYV && frame.format != BK_FMT_NV21 && frame.format != BK_FMT_NV12 &&
-      frame.format != BK_FMT_I420)
+  if (frame.format != kKitYuyv && frame.format != kKitNv21 && frame.format != kKitNv12 && frame.format != kKitI420)
     return kErrorUnsupportedFormat;
   const pixels::View pixels = kit::PixelsOf(frame);
   OwnedPlane half;  // a weight for every 2 x 2 pixels
@@ -45,7 +44,7 @@ Result skin_tone::ApplyYuvTables(TMemHandle memory, BK_ThreadPool* pool, const S
     TRY(BK_PlaneResizeBilinear(memory, mask, half.get()));
   }
   const int chroma_shift = pixels.layout->chroma_y;
-  return BK_RunStripes(pool, frame.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, frame.height, 2, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) {
       const uint8_t* weights = half ? half->data + (y >> 1) * half->pitch : nullptr;
       Apply(RowOf(pixels, 0, y), frame.width, tables.y, weights, 1);

@@ -63,7 +63,7 @@ uint32_t Run(const Layer& layer) {
 
 }  // namespace
 
-const LayerKind kFcLayer = {
+const LayerKind kFCLayer = {
     .loadError = "FC Param Set Err: %d \n", .planWord = "FC", .load = Load, .shape = Shape, .run = Run};
 
 }  // namespace nncpu

@@ -15,7 +15,7 @@ const NetInpImgInf* EntryFor(const SuperNetInf& inf, const nn::Description& name
   return nullptr;
 }
 
-bool CopyValues(const float* from, int64_t count, WeightLoader* loader, Values* to) {
+bool KeepValues(const float* from, int64_t count, WeightLoader* loader, Values* to) {
   if (from == nullptr) return false;
   float* place = loader->Keep(count);
   if (place != nullptr) std::copy_n(from, count, place);
@@ -34,8 +34,8 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
   layer->hasMean = entry->hasMean == 1;
   layer->hasNorm = entry->hasNorm == 1;
   const int64_t count = counts[entry->meanShape];
-  if ((layer->hasMean && !CopyValues(entry->mean, count, loader, &layer->weights[0])) ||
-      (layer->hasNorm && !CopyValues(entry->norm, count, loader, &layer->weights[1])))
+  if ((layer->hasMean && !KeepValues(entry->mean, count, loader, &layer->weights[0])) ||
+      (layer->hasNorm && !KeepValues(entry->norm, count, loader, &layer->weights[1])))
     return Fail(kRavelBadModel, "Input Image Mean/Norm Data Err \n");
   return 0;
 }

@@ -1,3 +1,4 @@
+// 1 / (1 + exp(-x)).
 #include <cmath>
 
 #include "nn/cpu/exp4.h"

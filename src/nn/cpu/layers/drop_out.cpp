@@ -1,3 +1,4 @@
+// Multiplies all values by one factor, in place.
 #include "nn/cpu/layers/layers.h"
 #include "nn/cpu/rows.h"
 

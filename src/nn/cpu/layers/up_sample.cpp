@@ -1,11 +1,10 @@
-// Enlarges maps: UpSample repeats every value, ResizeBilinear mixes neighbours.
+// Enlarges maps by a whole factor: every value is repeated, times a factor of its channel.
 #include "nn/cpu/layers/layers.h"
-#include "nn/cpu/resample.h"
 
 namespace nncpu {
 namespace {
 
-uint32_t LoadUpSample(Layer* layer, WeightLoader* loader) {
+uint32_t Load(Layer* layer, WeightLoader* loader) {
   int32_t found = 0;
   const int32_t count = layer->Int(1);
   if (count >= 0 && loader->Counted(count, &layer->weights[0], &found)) return 0;
@@ -13,7 +12,7 @@ uint32_t LoadUpSample(Layer* layer, WeightLoader* loader) {
   return kRavelBadWeights;
 }
 
-uint32_t RunUpSample(const Layer& layer) {
+uint32_t Run(const Layer& layer) {
   const Tensor &in = *layer.in, &out = *layer.out;
   const int64_t scale = layer.Int(0);
   const Values& factors = layer.weights[0];
@@ -42,19 +41,9 @@ uint32_t RunUpSample(const Layer& layer) {
   return 0;
 }
 
-int64_t ScratchResize(const Layer& layer) { return ResampleWork(layer.out->w); }
-
-uint32_t RunResize(const Layer& layer) {
-  const Tensor &in = *layer.in, &out = *layer.out;
-  if (out.h < 2 || out.w < 2 || out.c != in.c) return Fail(900, "Output Image Size Err: %d %d \n", out.h, out.w);
-  Resample(in, out, layer.Int(0) == 1, layer.scratch);
-  return 0;
-}
-
 }  // namespace
 
 const LayerKind kUpSampleLayer = {
-    .loadError = "UpSampling Param Set Err: %d \n", .planWord = "UpSample", .load = LoadUpSample, .run = RunUpSample};
-const LayerKind kResizeBilinearLayer = {.scratch = ScratchResize, .run = RunResize};
+    .loadError = "UpSampling Param Set Err: %d \n", .planWord = "UpSample", .load = Load, .run = Run};
 
 }  // namespace nncpu
