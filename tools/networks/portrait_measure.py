@@ -69,6 +69,7 @@ def spots_left(net, photo, gate, skin, face, light):
 
 
 def main(folder, *names):
+    torch.set_num_threads(2)    # more wait for each other on a busy machine
     net = None
     for name in names or ("A", "B", "031m", "015f", "071m"):
         photo, labels, p = work(f"{folder}/{name}")

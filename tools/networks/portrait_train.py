@@ -133,6 +133,8 @@ def sample(random, known):
     count = 0 if kind < 0.1 else random.integers(2, 14) if kind < 0.7 else random.integers(30, 160)
     x = portrait_data.add_blotches(random, x, gate)
     x = portrait_data.add_spots(random, x, gate, count, (1.2, (7 if count < 20 else 3) * max(1, zoom * face / 300)))
+    if random.random() < 0.3:
+        x, taught = portrait_data.add_ornaments(random, (x, taught), gate)
     grain = (portrait_data.pores(random, gate.shape, random.uniform(0, 5)) * gate)[..., None] * taught.mean(2, keepdims=True) / 150
     light = portrait_data.tint(random, gate) * np.exp(random.normal(0, 0.06, 3)) * np.exp(random.uniform(*np.log([0.28, 1.05])))
     curve = np.exp(random.normal(0, 0.22))
