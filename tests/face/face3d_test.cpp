@@ -36,9 +36,16 @@ TEST(Face3DLog, FollowsNoLinkAndCutsLongLines) {
   std::ofstream(target) << "precious";
   std::filesystem::create_symlink(target, log);
   const char* usual = std::exchange(LogDirectory, folder);
-  Face3D_Log("lost\n");
+  // Refused, it isn't tried again. In a process of its own, so that this one still has its try.
+  EXPECT_EXIT(
+      {
+        Face3D_Log("lost\n");
+        std::filesystem::remove(log);
+        Face3D_Log("lost, too\n");
+        _exit(std::filesystem::exists(log) ? 1 : 0);
+      },
+      testing::ExitedWithCode(0), "");
   EXPECT_EQ("precious", text(target));
-  std::filesystem::remove(log);
 
   Face3D_Log("%s", std::string(300, 'x').c_str());
   Face3D_Log("%d\n", 7);

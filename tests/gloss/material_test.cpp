@@ -131,9 +131,13 @@ TEST(GlossTexture, OfMiddleGreyChangesNothing) {
   const struct {
     int planes, width, height;
     uint8_t value;
-    int least, most;  // luma's change
-  } kCases[] = {
-      {3, 2448, 3264, 128, 0, 1}, {3, 300, 200, 128, 0, 1}, {2, 2448, 3264, 200, 0, 0}, {3, 300, 200, 160, 9, 60}};
+    uint32_t first_level;  // the others are 100
+    int least, most;       // luma's change
+  } kCases[] = {{3, 2448, 3264, 128, 100, 0, 1},
+                {3, 300, 200, 128, 100, 0, 1},
+                {2, 2448, 3264, 200, 100, 0, 0},
+                {3, 300, 200, 160, 100, 9, 60},
+                {3, 300, 200, 160, 0, 0, 0}};
   const CameraPicture before(test::PortraitStill().picture, BELVISTA_NV21);
   for (const auto& c : kCases) {
     CameraPicture after(test::PortraitStill().picture, BELVISTA_NV21);
@@ -141,7 +145,8 @@ TEST(GlossTexture, OfMiddleGreyChangesNothing) {
     const test::Context context;
     const SkinGlossFace face = test::FaceOf(test::PortraitStill());
     ASSERT_EQ(SkinGloss_SetFace(context, &face, &texture.material, 3), kOk);
-    test::SetLevel(context, 3, 100);
+    const uint32_t levels[4] = {c.first_level, 100, 100, 100};
+    ASSERT_EQ(SkinGloss_SetLevels(context, levels, 3), kOk);
     ASSERT_EQ(SkinGloss_Process(context, &after.desc), kOk);
     int most = 0;
     for (size_t i = 0; i < before.planes[0].size(); ++i)

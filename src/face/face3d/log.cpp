@@ -6,7 +6,6 @@
 
 #include <cstdarg>
 #include <cstdio>
-#include <mutex>
 
 #include "face/face3d/state.h"
 
@@ -29,17 +28,13 @@ FILE* OpenLog() {
 }  // namespace
 
 void Face3D_Log(const char* format, ...) {
+  static FILE* const stream = OpenLog();  // where it is refused, the log stays silent
+  if (stream == nullptr) return;
   char text[200];
   va_list arguments;
   va_start(arguments, format);
   std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
-
-  static std::mutex mutex;
-  static FILE* stream = nullptr;
-  std::lock_guard lock(mutex);
-  if (stream == nullptr) stream = OpenLog();
-  if (stream == nullptr) return;
   std::fputs(text, stream);
   std::fflush(stream);
 }

@@ -91,7 +91,7 @@ class Render {
       : context_(context), picture_(picture), memory_(context.memory) {}
 
   Result Run() {
-    if (IsOn(context_.levels[3])) TRY(AddTexture());
+    if (context_.levels[3][0] > 0) TRY(AddTexture());
     if (std::none_of(context_.levels, context_.levels + 3, IsOn)) return kOk;
     canvas_ = CanvasOf(picture_, context_.points, ScaleFor(context_.points));
     if (std::min(canvas_.width(), canvas_.height()) < kSmallestCanvas) return kOk;

@@ -34,7 +34,7 @@ void SkinGloss_Destroy(SkinGlossContext* context);
 // Without a material the slot keeps the one it has.
 Result SkinGloss_SetFace(SkinGlossContext* context, const SkinGlossFace* face, const GlossTemplate* material,
                          uint32_t slot);
-// 0 to 100, one for each plane of the slot's material.
+// 0 to 100, one for each plane of the slot's material. Without a first one there is no texture.
 Result SkinGloss_SetLevels(SkinGlossContext* context, const uint32_t levels[4], uint32_t slot);
 // BELVISTA_NV21, BELVISTA_NV12 and BELVISTA_YUYV; kErrorUnsupportedFormat for others, kErrorInvalidArgument for a face
 // outside the picture or a material with another number of points.
