@@ -206,6 +206,7 @@ int32_t Belvista_Image_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
       result = ProcessConverted(*source, *destination, orientation, &plan);
   }
   if (result != kOk) CopyIfAlike(*source, *destination);
+  platform::OfferMemory();  // the next photo may be long in coming
 
   Belvista_CopyFacesOut(&plan.found.faces, faces_out, 10);
   FaceAttrList found = {};
