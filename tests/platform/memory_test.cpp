@@ -94,7 +94,9 @@ TEST(Memory, KeepsFreedLargeBlocksUntilTheyAreGivenBack) {
     goes = MemBlock<uint8_t>(nullptr, kBytes);
 #ifndef __SANITIZE_ADDRESS__  // whose heap is its own
     EXPECT_EQ(goes.get(), place);
-    if (step == platform::GiveBackMemory) EXPECT_EQ(goes[kBytes / 2], 0) << "the system did not get it";
+    if (step == platform::GiveBackMemory) {
+      EXPECT_EQ(goes[kBytes / 2], 0) << "the system did not get it";
+    }
 #endif
   }
   EXPECT_EQ(std::count(stays.begin(), stays.end(), 7), kBytes);
