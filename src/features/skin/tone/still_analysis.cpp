@@ -103,7 +103,7 @@ Result SkinTone_AnalyseStill(CorvaneContext* context, const BK_Image& photo, Ski
   if (result != kOk) return result;
   out->redness = SkinTone_RednessScore(colour);
 
-  const int64_t scale = context->work_scale < 4 ? 1 : context->work_scale / 2;
+  const int64_t scale = std::clamp<int64_t>(context->work_scale / 2, 1, 8);  // more can't be enlarged in strips
   const int64_t width = photo.width / scale, height = photo.height / scale;
   OwnedPlane grey(memory, width, height);
   out->weight = OwnedPlane(memory, width, height);
