@@ -86,13 +86,18 @@ void ForwardPeer(benchmark::State& state) {
   SetThreads(8);
 }
 
+// An application's object keeps the workers and the memory of earlier photos. Without one, each photo here would start
+// and return them anew.
 void CreateForwardRelease(benchmark::State& state) {
+  const platform::WorkerLease lease;
   Input input;
-  for (auto _ : state) {
+  const auto run = [&input] {
     nn::PictureNet net;
     input.Create(&net);
     input.Forward(&net);
-  }
+  };
+  run();
+  for (auto _ : state) run();
 }
 
 constexpr int kLarge[2] = {4000, 3000};
@@ -137,6 +142,7 @@ void RefinePeer(benchmark::State& state) {
 }
 
 void Whole(benchmark::State& state) {
+  const platform::WorkerLease lease;
   DrawnPicture drawn(kLarge[0], kLarge[1]);
   drawn.AddFace(500, 0, 5.5);
   const OwnedImage frame = FrameOf(drawn.bgr, drawn.width, drawn.height);
@@ -146,14 +152,17 @@ void Whole(benchmark::State& state) {
   const Dulcamar_LandmarkSet landmarks = {reinterpret_cast<const float(*)[2]>(drawn.points[0].data()), 122};
   const Dulcamar_EyeDiscs eyes = {};
   const std::vector<uint8_t> model = ReadModel();
-  for (auto _ : state) {
+  const auto run = [&] {
     Dulcamar_Handle* handle = nullptr;
     Must(Dulcamar_Create(nullptr, &handle));
     Must(Dulcamar_SetLevel(handle, 50));
     Must(Dulcamar_Process(handle, &picture, &mask, nullptr, 1, &landmarks, &eyes, &picture, model.data(),
                           static_cast<int64_t>(model.size())));
     Dulcamar_Destroy(handle);
-  }
+    platform::OfferMemory();  // as after every photo
+  };
+  run();
+  for (auto _ : state) run();
 }
 
 void Register(const char* name, void (*run)(benchmark::State&), std::initializer_list<int64_t> threads = {}) {

@@ -10,8 +10,24 @@
 
 namespace {
 
-constexpr int32_t kSupported[] = {201, 203, 213, 214, 215, 218, 228, 251, 253,
-                                  255, 280, 282, 283, 300, 310, 311, 314, 315};
+constexpr int32_t kSupported[] = {FEATURE_SKIN_SMOOTHING,
+                                  FEATURE_SKIN_TONE_ROSINESS,
+                                  FEATURE_EYE_BRIGHTENING_2,
+                                  FEATURE_BLEMISH_REMOVAL,
+                                  FEATURE_UNDER_EYE,
+                                  FEATURE_SKIN_GLOSS,
+                                  FEATURE_LIP_BEAUTY,
+                                  FEATURE_SKIN_TONE_BRIGHTNESS,
+                                  FEATURE_SKIN_TONE_SHADOW,
+                                  FEATURE_SKIN_TONE_FAIRNESS,
+                                  FEATURE_EYE_BRIGHTENING_3,
+                                  FEATURE_PUPIL_LINE,
+                                  FEATURE_EYE_BRIGHTENING,
+                                  FEATURE_EYEBROW,
+                                  FEATURE_SKIN_GLOSS_3,
+                                  FEATURE_LIP_BEAUTY_2,
+                                  FEATURE_WHOLE_PORTRAIT_LEVEL,
+                                  FEATURE_WHOLE_PORTRAIT};
 constexpr uint32_t kLooseValues[] = {75, 100, 75};  // what every picture sets the numbers 243 to 245 to
 
 }  // namespace
@@ -197,6 +213,7 @@ int32_t Belvista_Image_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
       result = ProcessConverted(*source, *destination, orientation, &plan);
   }
   if (result != kOk) CopyIfAlike(*source, *destination);
+  platform::OfferMemory();  // the next photo may be long in coming
 
   Belvista_CopyFacesOut(&plan.found.faces, faces_out, 10);
   FaceAttrList found = {};

@@ -41,6 +41,7 @@ struct FeatureRow {
 #define F(path) SETTINGS_FIELD(path)
 
 constexpr FeatureRow kFeatures[] = {
+    // by number
     {FEATURE_SKIN_SMOOTHING, F(eSkinSoften.levels), Switch::kOn, kLevel},
     {FEATURE_SKIN_TONE_ROSINESS, F(eSkinTone.tone_e), Switch::kTone, kLevel},
     {FEATURE_EYE_ENLARGEMENT, F(eEyeEnlargment.levels), Switch::kOn, kIfOn},
@@ -111,9 +112,10 @@ constexpr FeatureRow kFeatures[] = {
     {FEATURE_WHOLE_PORTRAIT, F(eBelvista.state), Switch::kIsState, kStateOnly},
 };
 
+static_assert(std::ranges::is_sorted(kFeatures, {}, &FeatureRow::id));
+
 const FeatureRow* Find(int32_t id) {
-  const auto row = std::lower_bound(std::begin(kFeatures), std::end(kFeatures), id,
-                                    [](const FeatureRow& left, int32_t wanted) { return left.id < wanted; });
+  const auto row = std::ranges::lower_bound(kFeatures, id, {}, &FeatureRow::id);
   return row != std::end(kFeatures) && row->id == id ? &*row : nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
+#include <numeric>
 
 #include "engine/log.h"
 
@@ -12,7 +13,7 @@ namespace {
 #define FIELD(block, member, rule, value) \
   { #member, SETTINGS_FIELD(block.member), MergeRule::rule, value }
 
-// In the order of merging, block after block.
+// In the order of merging, block after block: a block's rows stand together.
 constexpr FieldRow kFields[] = {
     FIELD(eBelvista, level, kAlways, 0),
     FIELD(eDeblemish, quick_mode, kAlways, 0),
@@ -125,7 +126,7 @@ constexpr BlockRow MakeBlock(uint8_t number, const char* name, size_t state, boo
   MakeBlock(number, #block, offsetof(FeatureSettings, block.state) __VA_OPT__(, ) __VA_ARGS__)
 
 constexpr std::array kBlocks = [] {
-  std::array<BlockRow, 50> blocks = {{
+  auto blocks = std::to_array<BlockRow>({
       BLOCK(1, eBelvista, kNeedsLandmarks),
       BLOCK(2, eDeblemish, kNeedsLandmarks),
       BLOCK(3, eEyeBright, kNeedsLandmarks),
@@ -176,7 +177,7 @@ constexpr std::array kBlocks = [] {
       BLOCK(46, eLipPlumpDiffer),
       BLOCK(47, eEyeCornerUpward),
       BLOCK(48, eCheekBoneSlender, kNeedsLandmarks),
-  }};
+  });
   // A block's fields lie between its state and the next block's.
   for (BlockRow& block : blocks) {
     size_t end = sizeof(FeatureSettings);
@@ -191,6 +192,9 @@ constexpr std::array kBlocks = [] {
   }
   return blocks;
 }();
+static_assert(std::accumulate(kBlocks.begin(), kBlocks.end(), size_t{0}, [](size_t sum, const BlockRow& block) {
+                return sum + block.fields.size();
+              }) == std::size(kFields));
 
 template <typename T>
 T* At(FeatureSettings* settings, size_t offset) {

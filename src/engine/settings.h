@@ -160,7 +160,7 @@ struct BlockRow {
   std::span<const FieldRow> fields;
 };
 
-// The 50 blocks, in the order of merging.
+// In the order of merging.
 std::span<const BlockRow> SettingsBlocks();
 // The row of the block that holds the field.
 const BlockRow& BlockOf(SettingsField field);

@@ -8,8 +8,9 @@ namespace {
 
 constexpr int64_t kMaxBytes = INT32_MAX;
 
-// Rows that hold whole groups of pixels.
+// Rows that hold whole groups of pixels. Pairs of chroma have the luma's pitch.
 int64_t AlignedPitch(const pixels::Layout& layout, int plane, int64_t width) {
+  if (layout.planes == 2) plane = 0;
   const int64_t group = layout.component[0].period;
   return BK_Align4(pixels::RowBytes(layout, plane, layout.planar ? width : (width + group - 1) / group * group));
 }
@@ -77,7 +78,6 @@ Result BK_NormalizeImage(BK_Image* image) {
   if (image->buffer == nullptr) return kOk;
   uint8_t* next = image->buffer;
   for (int i = 0; i < layout->planes; ++i) {
-    // Pairs of chroma have the luma's pitch.
     if (layout->planes == 3) image->pitch[i] = static_cast<int32_t>(AlignedPitch(*layout, i, image->width));
     if (layout->planes == 2) image->pitch[i] = image->pitch[0];
     image->plane[i] = next;

@@ -5,7 +5,7 @@
 #include "kit/box_mean.h"
 #include "kit/fill.h"
 #include "kit/mask.h"
-#include "makeup/lip_masks.h"
+#include "makeup/lip_highlight.h"
 #include "platform/saturate.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // The lips as a soft mask: between the mouth's outlines, with the edge to teeth and tongue where the red ends.
-#include "makeup/lip_masks.h"
+#include "makeup/lip_highlight.h"
 
 #include <algorithm>
 #include <array>

@@ -9,6 +9,10 @@
 #include <mutex>
 #include <new>
 
+#ifndef __has_feature  // g++
+#define __has_feature(name) 0
+#endif
+
 namespace {
 
 constexpr int64_t kAlignment = 64;
@@ -88,6 +92,17 @@ struct TMemManager {
     if (block->previous != nullptr && block->previous->state == kFree) Swallow(block->previous);
   }
 
+  // Tells the system about the large pages that lie whole in free blocks; the others are costly to take apart.
+  void AdviseOnFree(int advice) {
+    constexpr int64_t kPage = 2 << 20;
+    std::lock_guard lock(mutex);
+    for (Header* block = first; block != nullptr; block = block->next) {
+      const int64_t skipped = -reinterpret_cast<intptr_t>(Room(block)) & (kPage - 1);
+      const int64_t bytes = (block->bytes - skipped) / kPage * kPage;
+      if (block->state == kFree && bytes > 0) madvise(Room(block) + skipped, static_cast<size_t>(bytes), advice);
+    }
+  }
+
  private:
   // Joins a free block with the free one behind it.
   static void Swallow(Header* block) {
@@ -98,14 +113,43 @@ struct TMemManager {
   }
 };
 
+namespace {
+
+// The heap's large blocks lie side by side in a range of addresses; only what is touched takes memory.
+struct LargeBlocks {
+  static constexpr int64_t kLeast = 128 << 10, kBytes = int64_t{1} << 30;
+  uint8_t* range = nullptr;
+  TMemHandle manager = nullptr;
+
+  LargeBlocks() {
+#if !defined(__SANITIZE_ADDRESS__) && !__has_feature(address_sanitizer)  // which watches over its own heap only
+    void* mapped = mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapped == MAP_FAILED) return;
+    madvise(mapped, kBytes, MADV_HUGEPAGE);  // which the system may refuse
+    range = static_cast<uint8_t*>(mapped);
+    manager = TMemMgrCreate(range, kBytes);
+#endif
+  }
+  bool Hold(const void* block) const {
+    return reinterpret_cast<uintptr_t>(block) - reinterpret_cast<uintptr_t>(range) < kBytes && manager != nullptr;
+  }
+};
+
+const LargeBlocks& TheLargeBlocks() {
+  alignas(LargeBlocks) static std::byte room[sizeof(LargeBlocks)];
+  static const auto* blocks = new (room) LargeBlocks;  // never destroyed: static objects may hold some
+  return *blocks;
+}
+
+}  // namespace
+
 void* TMemAlloc(TMemHandle manager, int64_t bytes) {
   if (bytes < 0 || bytes > INT64_MAX / 2 || MustFail()) return nullptr;
   if (manager != nullptr) return manager->Allocate(bytes);
-  const bool large = bytes >= platform::kLargeBlock;
   void* block = nullptr;
-  if (posix_memalign(&block, large ? platform::kLargePage : kAlignment, RoundUp(bytes > 0 ? bytes : 1)) != 0)
-    return nullptr;
-  if (large) platform::AskForLargePages(block, bytes);
+  if (bytes >= LargeBlocks::kLeast && TheLargeBlocks().manager != nullptr)
+    block = TheLargeBlocks().manager->Allocate(bytes);
+  if (block == nullptr && posix_memalign(&block, kAlignment, RoundUp(bytes > 0 ? bytes : 1)) != 0) return nullptr;
   live_heap_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }
@@ -114,6 +158,7 @@ void TMemFree(TMemHandle manager, void* block) {
   if (block == nullptr) return;
   if (manager != nullptr) return manager->Free(block);
   live_heap_blocks.fetch_sub(1, std::memory_order_relaxed);
+  if (TheLargeBlocks().Hold(block)) return TheLargeBlocks().manager->Free(block);
   std::free(block);
 }
 
@@ -149,8 +194,12 @@ void TMemMgrDestroy(TMemHandle manager) {
 
 namespace platform {
 
-void AskForLargePages(void* block, int64_t bytes) {
-  madvise(block, static_cast<size_t>(bytes / kLargePage * kLargePage), MADV_HUGEPAGE);
+void OfferMemory() {
+  if (TheLargeBlocks().manager != nullptr) TheLargeBlocks().manager->AdviseOnFree(MADV_FREE);
+}
+
+void GiveBackMemory() {
+  if (TheLargeBlocks().manager != nullptr) TheLargeBlocks().manager->AdviseOnFree(MADV_DONTNEED);
 }
 
 int64_t FailAllocation(int64_t n) {

@@ -99,10 +99,11 @@ Made<T> Make(TMemHandle manager, Arguments&&... arguments) {
 
 namespace platform {
 
-// Touching fresh memory page by page costs more than much of the arithmetic on it. Blocks from kLargeBlock bytes on
-// start on a border of kLargePage and ask the system for large pages, which it may refuse.
-inline constexpr int64_t kLargePage = 2 << 20, kLargeBlock = 2 * kLargePage;
-void AskForLargePages(void* block, int64_t bytes);  // of the whole large pages in a block that starts on their border
+// Touching fresh memory costs more than much of the arithmetic on it, and the system's heap may map and unmap every
+// large block. So the heap's large blocks share a range of addresses, on large pages where the system has some, and
+// what freed ones took stays for the next.
+void OfferMemory();     // lets the system take what stays, once it is short of memory; after each photo
+void GiveBackMemory();  // gives it back now; with the last worker
 
 // For tests: TMemAlloc fails once, at the n-th call from now (1 is the next), in any thread and from any manager.
 // 0 ends it. Returns how many calls were left of the earlier order (0: that call has failed).

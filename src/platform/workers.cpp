@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/log.h"
+#include "platform/memory.h"
 
 namespace platform {
 namespace {
@@ -32,6 +33,7 @@ class Engine {
     }
     work_.notify_all();
     for (std::thread& thread : ended) thread.join();
+    GiveBackMemory();
   }
 
   void Post(WorkBatch* batch) {

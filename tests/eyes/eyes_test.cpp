@@ -242,6 +242,29 @@ TEST(Eyes, OneFaceDoesNotStopTheOthers) {
   EXPECT_EQ(EyeBright_Process(face.context(), face.image(), face.image()), kErrorInvalidArgument);
 }
 
+TEST(Eyes, Codes) {
+  DrawnPicture picture(300, 300);
+  picture.AddFace(0, 0, 0.55);
+  for (int i = 0; i < 300 * 300; ++i) picture.Set(i % 300, i / 300, 0x2040C0);
+  EyeScene face(picture, kKitNv21, 0.55 * kIrisRadius);
+  CorvaneContext* const context = face.context();
+  context->makeup = nullptr;  // no masks; and without skin, no eyes either
+  const Levels levels(100);
+  const int64_t* const full = levels.values;
+  ASSERT_EQ(EyeBright_SetLevels(context, full, full, full), kOk);
+  ASSERT_EQ(PupilLine_SetLevels(context, full), kOk);
+  ASSERT_EQ(EyeLight_SetLevels(context, full), kOk);
+  ASSERT_EQ(EyeLight_SetTextures(context, face.image(), face.image(), face.image()), kOk);
+  for (const auto process : {EyeBright_Process, EyeLight_Process, PupilLine_Process}) {
+    EXPECT_EQ(process(context, face.image(), face.image()), kOk);
+    EngineImage other = *face.image();
+    other.height -= 2;
+    EXPECT_EQ(process(context, &other, face.image()), kErrorUnsupportedFormat);
+    other.width -= 2;
+    EXPECT_EQ(process(context, &other, face.image()), kErrorOtherWidth);
+  }
+}
+
 // In small faces the boxes of two brows or two sharpened eyes meet.
 TEST(Eyes, ThreadsGiveTheSameBytesWherePartsMeet) {
   DrawnPicture picture(300, 300);

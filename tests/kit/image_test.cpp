@@ -17,6 +17,7 @@ struct Allocation {
 TEST(KitImage, AllocatesAligned) {
   for (const Allocation& a : {Allocation{kKitI420, 6, 4, 8, 32, 40},
                               {kKitNv12, 6, 4, 8, 32, 0},
+                              {kKitNv12, 5, 64, 8, 512, 0},
                               {kKitBgr, 5, 2, 16, 0, 0},
                               {kKitRgb565, 3, 2, 8, 0, 0},
                               {kKitUyvy, 3, 2, 8, 0, 0},
@@ -26,6 +27,7 @@ TEST(KitImage, AllocatesAligned) {
     EXPECT_EQ(image->pitch[0], a.pitch);
     EXPECT_EQ(image->plane[1] != nullptr ? image->plane[1] - image->buffer : 0, a.second);
     EXPECT_EQ(image->plane[2] != nullptr ? image->plane[2] - image->buffer : 0, a.third);
+    BK_SetPixel(image.get(), (a.width & ~1) - 1, a.height - 1, 0);  // for the sanitiser: is there room?
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
 #include <vector>
@@ -51,15 +52,6 @@ TEST(MemoryManager, KeepsBlocksApartUntilExhaustedAndWholeAgain) {
   for (size_t i = kBytes + 7; i < room.size(); ++i) EXPECT_EQ(room[i], 0xEE);
 }
 
-TEST(MemoryManager, GivesLargeBlocksWholeLargePages) {
-  for (const int64_t bytes : {platform::kLargeBlock, 3 * platform::kLargeBlock + 1}) {
-    const MemBlock<uint8_t> block(nullptr, bytes);
-    ASSERT_TRUE(block);
-    EXPECT_EQ(reinterpret_cast<uintptr_t>(block.get()) % platform::kLargePage, 0u) << bytes;
-    block[0] = block[bytes - 1] = 1;
-  }
-}
-
 TEST(MemoryManager, RefusesWhatItCannotManage) {
   alignas(64) uint8_t small[96];
   EXPECT_EQ(TMemMgrCreate(nullptr, 1000), nullptr);
@@ -89,6 +81,26 @@ TEST(MemoryManagerDeathTest, FindsOverrunsAndForeignBlocks) {
       "twice|another manager");
 }
 #endif
+
+TEST(Memory, KeepsFreedLargeBlocksUntilTheyAreGivenBack) {
+  constexpr int64_t kBytes = 8 << 20;
+  MemBlock<uint8_t> stays(nullptr, kBytes), goes(nullptr, kBytes);
+  ASSERT_TRUE(stays && goes);
+  for (MemBlock<uint8_t>* block : {&stays, &goes}) TMemSet(block->get(), 7, kBytes);
+  [[maybe_unused]] const uint8_t* place = goes.get();
+  for (const auto step : {platform::OfferMemory, platform::GiveBackMemory}) {
+    goes.reset();
+    step();
+    goes = MemBlock<uint8_t>(nullptr, kBytes);
+#ifndef __SANITIZE_ADDRESS__  // whose heap is its own
+    EXPECT_EQ(goes.get(), place);
+    if (step == platform::GiveBackMemory) {
+      EXPECT_EQ(goes[kBytes / 2], 0) << "the system did not get it";
+    }
+#endif
+  }
+  EXPECT_EQ(std::count(stays.begin(), stays.end(), 7), kBytes);
+}
 
 TEST(Memory, FailsAtTheOrderedCall) {
   platform::FailAllocation(2);

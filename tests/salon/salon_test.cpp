@@ -134,6 +134,38 @@ TEST(SalonSlow, TheNetworkLeavesAllButSkinAlone) {
   }
 }
 
+// Round brown spots on even skin, in full and in dim light, lose more than half of what sets them apart.
+TEST(SalonSlow, TheNetworkTakesSpotsOffSkin) {
+  const std::vector<uint8_t> model = ReadModel();
+  constexpr int32_t kWidth = salon::kLongSide, kHeight = salon::kShortSide, kStep = 92;
+  OwnedPlane labels(nullptr, kWidth, kHeight);
+  BK_PlaneFill(labels.get(), 42);
+  salon::Photo photo = {};
+  photo.model = model.data();
+  photo.model_size = static_cast<int64_t>(model.size());
+  for (const double light : {1.0, 0.4}) {
+    const double skin[] = {130 * light, 155 * light, 200 * light};
+    std::vector<uint8_t> bgr(size_t{3} * kWidth * kHeight), out(bgr.size());
+    for (int32_t y = 0; y < kHeight; ++y)
+      for (int32_t x = 0; x < kWidth; ++x) {
+        const double far = std::hypot(x % kStep - kStep / 2, y % kStep - kStep / 2);
+        const double share = 1 - 0.3 / (1 + std::exp(far - 4));  // soft, 4 pixels round
+        for (int c = 0; c < 3; ++c) bgr[3 * (size_t{1} * y * kWidth + x) + c] = static_cast<uint8_t>(skin[c] * share);
+      }
+    const ImageDesc picture = {BELVISTA_BGR888, kWidth, kHeight, 0, {bgr.data()}, {3 * kWidth}};
+    ImageDesc retouched = picture;
+    retouched.plane[0] = out.data();
+    ASSERT_EQ(kOk, salon::Dulcamar_RunNet(photo, picture, *labels, true, &retouched));
+    const size_t spot =
+        3 * (size_t{kHeight / 2 / kStep * kStep + kStep / 2} * kWidth + kWidth / 2 / kStep * kStep + kStep / 2);
+    for (size_t c = 0; c < 3; ++c) {
+      const auto depth = [&](const std::vector<uint8_t>& v) { return v[spot + c - 3 * kStep / 2] - v[spot + c]; };
+      EXPECT_LT(depth(out), depth(bgr) / 2) << light << ", colour " << c;
+      EXPECT_NEAR(bgr[spot + c - 3 * kStep / 2], out[spot + c - 3 * kStep / 2], 3) << light << ", colour " << c;
+    }
+  }
+}
+
 // What the network changed arrives where it belongs, and nothing else moves: in every format, however the face lies.
 TEST(SalonSlow, CarriesTheChangeAlone) {
   const StandIn network(DarkenCorner);
@@ -169,6 +201,36 @@ TEST(SalonSlow, CarriesTheChangeAlone) {
         EXPECT_EQ(photo.pixels[at], apart[at]) << c.turns << " at " << x << ", " << y;
       }
   }
+}
+
+// A network that takes a pattern away takes it off the photo, too: the change lies where the pattern is.
+TEST(SalonSlow, CarriesTheChangeToItsPlace) {
+  const StandIn network([](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
+    std::fill_n(out, int64_t{3} * width * height, 128.5f / 127.5f - 1);
+    return kOk;
+  });
+  const std::pair<uint32_t, double> cases[] = {// the mean that may be left of 24; the last two are sampled roughly
+                                               {BELVISTA_NV21, 1},
+                                               {BELVISTA_BGR888, 4},
+                                               {BELVISTA_YUYV, 4}};
+  for (const auto& [format, most] : cases)
+    for (const int width : {480, 3000}) {
+      Photo photo(width, width * 3 / 4, format);
+      std::fill(photo.pixels.begin(), photo.pixels.end(), uint8_t{128});
+      const int step = photo.picture.pitch[0] / width, wave = std::max(8, width / 100);
+      const auto pixel = [&](int x, int y) { return &photo.pixels[static_cast<size_t>((y * width + x) * step)]; };
+      for (int y = 0; y < width * 3 / 4; ++y)
+        for (int x = 0; x < width; ++x)
+          std::fill_n(
+              pixel(x, y), step == 3 ? 3 : 1,
+              static_cast<uint8_t>(128.5 + 30 * std::sin(x * 6.2832 / wave) + 30 * std::sin(y * 6.2832 / wave)));
+      ASSERT_EQ(kOk, photo.Retouch(0, std::vector<uint8_t>(8)));
+      const int from = width / 4, to = width / 2;
+      double left = 0;
+      for (int y = from; y < to; ++y)
+        for (int x = from; x < to; ++x) left += std::abs(*pixel(x, y) - 128);
+      EXPECT_LT(left / (to - from) / (to - from), most) << std::hex << format << std::dec << ", " << width;
+    }
 }
 
 TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
+#include <string>
 
 #include "features/skin/blemish/deblemish.h"
 #include "features/skin/blemish/fill.h"
@@ -356,6 +358,26 @@ TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
     EXPECT_GT(treated, 0.001);
     const bool has_levels = !std::string(feature.name).starts_with("blemishes");
     EXPECT_LT(has_levels ? spared : 0, 0.4 * treated);
+  }
+}
+
+// Skin smoothing, lower lids and blemish removal take such a face for one that needs nothing.
+TEST(SkinFaces, AFaceWithoutPointsOrSkinIsTold) {
+  const std::map<std::string, int> codes = {{"eye bags", kErrorLandmarkCount},
+                                            {"eye bags, soft", kErrorLandmarkCount},
+                                            {"teeth", kErrorLandmarkCount},
+                                            {"shine", kErrorNoRegion}};
+  DrawnPicture picture(640, 480);
+  picture.AddFace(64, 0, 1);
+  std::vector<SceneFace> faces = FacesOf(picture);
+  faces[0].points.resize(106);
+  for (const Feature& feature : kFeatures) {
+    Scene scene(kKitNv21, 640, 480, faces);
+    Draw(picture, &scene);
+    const int64_t levels[10] = {80};
+    const auto code = codes.find(feature.name);
+    EXPECT_EQ(feature.run(scene.ContextWithSkin(0), scene.image(), levels), code != codes.end() ? code->second : kOk)
+        << feature.name;
   }
 }
 

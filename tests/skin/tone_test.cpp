@@ -47,6 +47,13 @@ TEST(SkinTone, DarkHairKeepsItsColour) {
   EXPECT_EQ(scene.Pixel(50, 120) & 0xFFFF, kHair & 0xFFFF);
 }
 
+TEST(SkinTone, CorrectsTheLargestPhotos) {
+  Scene scene(kKitNv21, 1024, 768);
+  scene.context()->work_scale = 32;  // from 134 megapixels on
+  EXPECT_EQ(SkinTone_SetParams(scene.context(), 0, 0, 50, 0, 30, 0, 0), 0);
+  EXPECT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+}
+
 TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
   uint32_t pixel[2];
   for (const bool wild : {false, true}) {

@@ -106,15 +106,34 @@ def add_spots(random, picture, skin, count, sizes):
 
 
 def add_blotches(random, picture, skin):
-    """Red patches, then skin that is lighter here and darker there."""
+    """Small red patches, then skin that is lighter here and darker there."""
     if random.random() < 0.7:
-        patches = np.maximum(soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([4, 24])))) - random.uniform(-0.5, 0.8), 0)
+        patches = np.maximum(soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([3, 14])))) - random.uniform(-0.5, 0.8), 0)
         share = np.minimum(skin * random.uniform(0.01, 0.09) * patches, 0.3)[..., None]
         picture = picture * (1 - share * np.float32([0.9, 1, random.uniform(0, 0.3)]))
     if random.random() < 0.5:
         uneven = skin * soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([3, 12])))) * random.uniform(0, 0.02)
         picture = picture * (1 + uneven[..., None])
     return picture
+
+
+def add_ornaments(random, pictures, skin):
+    """Painted dots, bindis, studs: crisp, and far from the skin's colour. The same in every picture, since they stay."""
+    rows, columns = np.nonzero(skin > 0.95)
+    for i in random.integers(len(rows), size=random.integers(1, 4)) if len(rows) else ():
+        drawn, size = np.zeros(skin.shape, np.uint8), np.exp(random.uniform(*np.log([3.5, 14])))
+        sides = (int(16 * size), int(16 * size * random.uniform(0.5, 1)))
+        cv2.ellipse(drawn, (int(16 * columns[i]), int(16 * rows[i])), sides, random.uniform(0, 180), 0, 360, 255, -1, cv2.LINE_AA, 4)
+        share = cv2.GaussianBlur(drawn, (0, 0), random.uniform(0.5, 1))[..., None] / np.float32(255)
+        colour = np.where(random.random(3) < 0.2, random.uniform(120, 250, 3), random.uniform(5, 60, 3)).astype(np.float32)
+        pictures = [p + share * (colour - p) for p in pictures]
+    return pictures
+
+
+def tint(random, skin):
+    """Factors of rouge, of red cheeks, of shade: so wide that they belong to the face."""
+    wide = soft_noise(random, skin.shape, np.exp(random.uniform(*np.log([24, 70]))))[..., None]
+    return 1 - skin[..., None] * wide * random.uniform(0, 0.07) * np.float32([0.9, 1, random.uniform(0, 0.5)])
 
 
 def pores(random, shape, strength):

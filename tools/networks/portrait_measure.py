@@ -1,38 +1,35 @@
-"""How much of the skin's detail the whole-portrait retouch keeps, and how much of drawn spots it leaves. Two minutes.
+"""How much of the skin's detail the whole-portrait retouch keeps, and how much of drawn spots it leaves. Half a minute.
 
 usage: portrait_measure.py FOLDER [NAME...]     FOLDER: files of `gallery teach`, by default A, B and the people held out
 
 Detail of s pixels is grey blurred with s, minus grey blurred with 2 s; the share that is still there. Spots are drawn on bare
-skin; the share of their contrast that is left, in full and in dim light.
+skin; the share of their contrast that is left, in full and in dim light. One drawing says little: on the same face the share
+varies by 0.03 to 0.07, so the mean of many counts.
 """
-import shutil
 import sys
-import tempfile
 
 import cv2
 import numpy as np
 import torch
 
-import points
 import portrait_data
-import ravel
+import portrait_train
+from skin_train import go_on
 
-DATA = points.HERE / "../../data"
 MOST = 330      # pixels: narrower faces get smaller spots
+DRAWINGS = 40
+AROUND = 160    # pixels round the face's skin that the network sees, more than it looks at
 
 
-def network():
-    with tempfile.TemporaryDirectory() as folder:
-        shutil.copy(DATA / "networks/portrait_wide.proto", f"{folder}/net.proto")
-        shutil.copy(DATA / "model/portrait.param", f"{folder}/net.param")
-        return ravel.read(f"{folder}/net", ravel.GPU)
-
-
-def retouch(net, bgr, labels):
-    x = np.ascontiguousarray(bgr[..., ::-1].transpose(2, 0, 1)[None].astype(np.float32)) / 127.5 - 1
+def retouch(net, bgr, gate):
     with torch.no_grad():
-        out = ravel.run(net, data1=x, data2=labels[None, None].astype(np.float32) / 127.5 - 1)["out"][0][:3]
-    return np.clip((out[::-1].transpose(1, 2, 0) + 1) * 127.5, 0, 255).astype(np.uint8)
+        out = net(*planes(bgr, gate))[0].numpy()
+    return np.clip((out[::-1].transpose(1, 2, 0) + 1) * 127.5 + 0.5, 0, 255).astype(np.uint8)
+
+
+def planes(bgr, gate):
+    x = np.ascontiguousarray(bgr[..., ::-1].transpose(2, 0, 1)[None].astype(np.float32)) / 127.5 - 1
+    return torch.from_numpy(x), torch.from_numpy(gate[None, None])
 
 
 def work(stem):
@@ -59,20 +56,21 @@ def detail(before, after, skin):
     return " ".join(f"{s:.2f}" for s in shares)
 
 
-def spots_left(net, photo, labels, skin, face, light):
+def spots_left(net, photo, gate, skin, face, light):
     seen, shares = np.clip(photo * light + 0.5, 0, 255).astype(np.uint8), []
-    clean = retouch(net, seen, labels).astype(np.float32)
-    for seed in range(20, 23):
+    clean = retouch(net, seen, gate).astype(np.float32)
+    for seed in range(20, 20 + DRAWINGS):
         spoilt = portrait_data.add_spots(np.random.default_rng(seed), seen.astype(np.float32), skin, 25, (2, 8 * min(1, face / MOST)))
         spoilt = np.clip(spoilt, 0, 255).astype(np.uint8)
         put = np.abs(spoilt.astype(np.float32) - seen).sum(2)
-        left = np.abs(retouch(net, spoilt, labels) - clean).sum(2)
+        left = np.abs(retouch(net, spoilt, gate) - clean).sum(2)
         shares.append(left[put > 24 * light].sum() / put[put > 24 * light].sum())
     return np.mean(shares)
 
 
 def main(folder, *names):
-    net = network()
+    torch.set_num_threads(2)    # more wait for each other on a busy machine
+    net = None
     for name in names or ("A", "B", "031m", "015f", "071m"):
         photo, labels, p = work(f"{folder}/{name}")
         face = np.ptp(p[:37, 0])
@@ -81,8 +79,11 @@ def main(folder, *names):
             bare[int(p[90][1]):] = 0        # below the nose may be a beard
         side = max(5, int(0.07 * face)) | 1
         skin = cv2.erode(bare, np.ones((side, side))).astype(np.float32)
-        left = [spots_left(net, photo, labels, skin, face, light) for light in (1, 0.35)]
-        print(f"{name:6} face {face:3.0f}   detail kept: {detail(photo, retouch(net, photo, labels), skin > 0)}   "
+        near = tuple(slice(max(0, rows.min() - AROUND) // 16 * 16, (rows.max() + AROUND) // 16 * 16) for rows in np.nonzero(skin))
+        photo, gate, skin = photo[near], portrait_data.gate(labels[near]), skin[near]
+        net = net or go_on(portrait_train.Net(), portrait_train.shipped(), *planes(photo, gate)).eval()
+        left = [spots_left(net, photo, gate, skin, face, light) for light in (1, 0.35)]
+        print(f"{name:6} face {face:3.0f}   detail kept: {detail(photo, retouch(net, photo, gate), skin > 0)}   "
               f"spots left: {left[0]:.2f}, at 35 % light {left[1]:.2f}", flush=True)
 
 

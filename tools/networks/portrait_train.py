@@ -1,12 +1,14 @@
 """Trains the network of the whole-portrait retouch and writes its weights and both descriptions.
 
-usage: portrait_train.py FOLDER [MINUTES [START.pt]]     FOLDER: files of `gallery teach`, one photo a stem
+usage: portrait_train.py FOLDER [MINUTES [SEED]]     FOLDER: files of `gallery teach`, one photo a stem
 
 The network sees the picture and the label map and answers with a change at half the size, which a gate keeps on bare skin:
-it can't flatten pores, and everything else comes out as it went in. The shipped weights took an hour on three threads, in
-four runs, each going on from the one before. NET.pt, beside the weights, is what the next run starts from.
+it can't flatten pores, and everything else comes out as it went in. It goes on from the shipped weights, on two threads and
+two more that make pictures, and writes what it has every few minutes. Give each run a SEED of its own.
 """
+import shutil
 import sys
+import tempfile
 import time
 from pathlib import Path
 
@@ -20,10 +22,12 @@ import torch.nn.functional as F
 import points
 import portrait_data
 import ravel
-from skin_train import hold_memory, numbers, put_into
+from skin_train import go_on, hold_memory, numbers, put_into
 
+DATA = points.HERE / "../../data"
+STEM = str(DATA / "model/portrait")
 HELD = ("015f", "031m", "071m")     # people for measuring alone
-SIDE, BATCH, RATE, THREADS = 208, 8, 3e-3, 3
+SIDE, BATCH, RATE, THREADS = 208, 8, 2e-3, 2
 BINOMIAL = (torch.tensor([[1.0], [2], [1]]) @ torch.tensor([[1.0, 2, 1]]) / 16)[None, None]
 
 
@@ -118,7 +122,7 @@ def sample(random, known):
     photo, taught, gate, faces = known[random.integers(len(known))]
     p = faces[random.integers(len(faces))]
     face = np.ptp(p[:, 0])
-    zoom = np.clip(np.exp(random.uniform(*np.log([150, 480]))) / face, 0.5, 2.2)
+    zoom = np.clip(np.exp(random.uniform(*np.log([130, 560]))) / face, 0.5, 2.2)
     squeeze, middle = np.exp(random.uniform(-0.15, 0.15)), p[random.integers(len(p))] + random.normal(0, 0.12 * face, 2)
     scale = zoom * np.array([squeeze, 1 / squeeze])
     m = np.column_stack([np.diag(scale), SIDE / 2 - scale * middle])
@@ -129,8 +133,10 @@ def sample(random, known):
     count = 0 if kind < 0.1 else random.integers(2, 14) if kind < 0.7 else random.integers(30, 160)
     x = portrait_data.add_blotches(random, x, gate)
     x = portrait_data.add_spots(random, x, gate, count, (1.2, (7 if count < 20 else 3) * max(1, zoom * face / 300)))
+    if random.random() < 0.3:
+        x, taught = portrait_data.add_ornaments(random, (x, taught), gate)
     grain = (portrait_data.pores(random, gate.shape, random.uniform(0, 5)) * gate)[..., None] * taught.mean(2, keepdims=True) / 150
-    light = np.exp(random.normal(0, 0.06, 3)) * np.exp(random.uniform(*np.log([0.28, 1.05])))
+    light = portrait_data.tint(random, gate) * np.exp(random.normal(0, 0.06, 3)) * np.exp(random.uniform(*np.log([0.28, 1.05])))
     curve = np.exp(random.normal(0, 0.22))
     both = [255 * np.clip((v + grain) * light / 255, 0, 1) ** curve for v in (x, taught)]
     return np.concatenate(both, 2).astype(np.float32), gate
@@ -153,14 +159,36 @@ def loss_of(out, x, true, gate):
     return 10 * (smooth(off) * heavy).mean() + 20 * smooth(F.avg_pool2d(off, 5, 1, 2)).mean() + 20 * smooth(F.avg_pool2d(off, 13, 4)).mean()
 
 
-def learn(me, queue, shared, clock, together, minutes, start_from, stem):
+def shipped():
+    """Kernels and biases of the trained layers, as the engine has them."""
+    with tempfile.TemporaryDirectory() as folder:
+        shutil.copy(DATA / "networks/portrait_wide.proto", f"{folder}/net.proto")
+        shutil.copy(f"{STEM}.param", f"{folder}/net.param")
+        layers = [layer.weights for layer in ravel.read(f"{folder}/net", ravel.GPU).layers if layer.kind == "Conv"]
+    layers = layers[7:-1]       # before them the gate and the halves, which are computed, and behind them the last
+    kernel = layers[0][0].reshape(-1, 9, 3, 3)
+    layers[0][0] = np.concatenate([kernel[:, :3], kernel[:, 3:6].sum(1, keepdims=True), kernel[:, 6:]], 1)
+    return layers
+
+
+def save(net):
+    """One file of weights, two descriptions."""
+    for name, width, height in (("wide", 1472, 1120), ("tall", 1120, 1472)):
+        write(net, STEM, width, height)
+        Path(f"{STEM}.proto").rename(DATA / f"networks/portrait_{name}.proto")
+
+
+def planes(pictures, gate):
+    """Input, what should come out, and gate, as tensors."""
+    both = torch.from_numpy(pictures.copy()).permute(0, 3, 1, 2) / 127.5 - 1
+    return both[:, [2, 1, 0]], both[:, [5, 4, 3]], torch.from_numpy(gate.copy())[:, None]
+
+
+def learn(me, seed, net, queue, shared, clock, together, minutes):
     """One of several processes that share their weights' mean after every eighth step."""
     hold_memory()
     torch.set_num_threads(1)
-    torch.manual_seed(0)
-    random, pool, net, best = np.random.default_rng(100 + me), [], Net(), None
-    if start_from:
-        net.load_state_dict(torch.load(start_from))
+    random, pool, best = np.random.default_rng(seed + me), [], None
     steps = torch.optim.AdamW(net.parameters(), RATE, weight_decay=1e-3)
     start, step, done, total = time.time(), 0, 0.0, 0.0
     while done < 1:
@@ -169,8 +197,7 @@ def learn(me, queue, shared, clock, together, minutes, start_from, stem):
             pool = pool[-30:] + [queue.get()]
         pictures, gate = pool[random.integers(len(pool))]
         way = random.choice([-1, 1])
-        both = torch.from_numpy(pictures[:, :, ::way].copy()).permute(0, 3, 1, 2) / 127.5 - 1
-        x, true, share = both[:, [2, 1, 0]], both[:, [5, 4, 3]], torch.from_numpy(gate[:, :, ::way].copy())[:, None]
+        x, true, share = planes(pictures[:, :, ::way], gate[:, :, ::way])
         loss = loss_of(net(x, share), x, true, share)
         steps.zero_grad()
         loss.backward()
@@ -187,35 +214,35 @@ def learn(me, queue, shared, clock, together, minutes, start_from, stem):
             put_into(net, mean)
         together.wait()
         best = mean if best is None else best + 0.06 * (mean - best)
-        if me == 0 and (step % 160 == 0 or done >= 1):
+        if me == 0 and (step % 320 == 0 or done >= 1):
             keep = Net()
             with torch.no_grad():
                 put_into(keep, best)
-            torch.save(keep.state_dict(), f"{stem}.pt")
-            print(f"{step} steps, {done:.0%}, loss {total / step:.3f}", flush=True)
+            save(keep)
+            print(f"{step} steps, {done:.0%}, loss {total / (step % 320 or 320):.3f}", flush=True)
+            total = 0.0
 
 
-def main(folder, minutes=20.0, start_from=None):
-    data = points.HERE / "../../data"
-    stem, known = str(data / "model/portrait"), load(folder)
+def main(folder, minutes=20.0, seed=0):
+    seed, known = 100 * int(seed), load(folder)
     print(len(known), "photos", flush=True)
+    torch.set_num_threads(1)
     queue, together = processes.Queue(12), processes.Barrier(THREADS)
-    shared = torch.zeros(THREADS, sum(t.numel() for t in numbers(Net()))).share_memory_()
+    drawing = [processes.Process(target=draw, args=(queue, seed + 50 + i, known), daemon=True) for i in range(2)]
+    for process in drawing:
+        process.start()
+    x, _, share = planes(*queue.get())
+    net = go_on(Net(), shipped(), x, share)
+    shared = torch.zeros(THREADS, sum(t.numel() for t in numbers(net))).share_memory_()
     clock = torch.zeros(1).share_memory_()
-    drawing = [processes.Process(target=draw, args=(queue, i + int(time.time()), known), daemon=True) for i in range(2)]
-    learning = [processes.Process(target=learn, args=(i, queue, shared, clock, together, float(minutes), start_from, stem))
+    learning = [processes.Process(target=learn, args=(i, seed, net, queue, shared, clock, together, float(minutes)))
                 for i in range(THREADS)]
-    for process in drawing + learning:
+    for process in learning:
         process.start()
     for process in learning:
         process.join()
     for process in drawing:
         process.terminate()
-    net = Net()
-    net.load_state_dict(torch.load(f"{stem}.pt"))
-    for name, width, height in (("wide", 1472, 1120), ("tall", 1120, 1472)):
-        write(net, stem, width, height)
-        Path(f"{stem}.proto").rename(data / f"networks/portrait_{name}.proto")
 
 
 if __name__ == "__main__":

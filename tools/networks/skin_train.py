@@ -82,15 +82,15 @@ def export(model, stem):
     return net.save(stem)
 
 
-def go_on(net, shipped, pictures):
-    """Takes over a written network, whose convolutions hold the batch norms: those are set so that they change nothing."""
-    written = iter([layer.weights for layer in shipped.layers if layer.kind in ("Conv", "Deconv")])
+def go_on(net, written, *pictures):
+    """Takes over written kernels and biases, which hold the batch norms: those are set so that they change nothing."""
+    written = iter(written)
     layers = [layer for layer in net.modules() if isinstance(layer, (nn.Conv2d, nn.ConvTranspose2d, nn.BatchNorm2d))]
     for layer, norm in zip(layers, layers[1:] + [None]):
         if isinstance(layer, nn.BatchNorm2d):
             continue
         kernel, bias = map(torch.from_numpy, next(written))
-        layer.weight.data = kernel.reshape(layer.weight.shape) * (64 if layer.in_channels == 3 else 1)
+        layer.weight.data = kernel.reshape(layer.weight.shape).clone()
         (layer if layer.bias is not None else norm).bias.data = bias
 
     def settle(norm, inputs):
@@ -100,7 +100,7 @@ def go_on(net, shipped, pictures):
 
     hooks = [layer.register_forward_pre_hook(settle) for layer in layers if isinstance(layer, nn.BatchNorm2d)]
     with torch.no_grad():
-        net.eval()(pictures)
+        net.eval()(*pictures)
     for hook in hooks:
         hook.remove()
     return net.train()
@@ -190,7 +190,9 @@ if __name__ == "__main__":
     for maker in makers:
         maker.start()
     first = next(x for x, _ in iter(queue.get, None) if x.shape[2] < FRAME)
-    net = go_on(Net(), ravel.read(STEM, ravel.GPU), planes(first)).to(memory_format=torch.channels_last)
+    written = [layer.weights for layer in ravel.read(STEM, ravel.GPU).layers if layer.kind in ("Conv", "Deconv")]
+    written[0][0] = written[0][0] * 64      # trained on (byte - 128) / 64
+    net = go_on(Net(), written, planes(first)).to(memory_format=torch.channels_last)
     spare, flat = Net().eval(), torch.cat([t.flatten() for t in numbers(net)])
     shared = torch.stack([flat, flat, flat * 0]).share_memory_()
 

@@ -1,7 +1,6 @@
 // Brows in another colour: every hair keeps its light and shadow.
 #include <algorithm>
 
-#include "corvane/open_pictures.h"
 #include "features/eyes/brow_region.h"
 #include "features/eyes/eyes.h"
 #include "kit/convert.h"
@@ -100,8 +99,8 @@ Result BrowDye_Process(CorvaneContext* context, const EngineImage* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
   const BrowDyeParams& params = context->settings.Of<BrowDyeParams>();
   if (params.colours == nullptr || params.levels == nullptr) return kErrorInvalidArgument;
-  BK_Image from, frame;
-  TRY(corvane::OpenPictures(image, image, &from, &frame));
+  BK_Image frame;
+  TRY(eyes::OpenFrame(image, image, &frame));
   Outcome outcome;
   eyes::ForFaces(*context, [&](int64_t face) {
     const int64_t strength = 255 * corvane::PercentOf(params.levels, face) / 100;

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "corvane/luma_view.h"
-#include "corvane/open_pictures.h"
+#include "corvane/skin_samples.h"
 #include "features/eyes/eye_white.h"
 #include "features/eyes/eyes.h"
 #include "features/eyes/local_contrast.h"
@@ -289,8 +289,9 @@ Result ProcessFace(const CorvaneContext& context, const BK_Image& frame, int64_t
   const Result outlined = BK_GetEyeMasks(context.makeup, &context.face_landmarks[face], &masks[0], &masks[1]);
   if (outlined == kErrorNoMemory) return outlined;
   if (outlined != kOk) {
-    return EyeBright_ProcessFaceFallback(context.mem_mgr, frame, context.face_rects[face],
-                                         context.face_landmarks[face].points, irises, levels.whitening);
+    const Result found = EyeBright_ProcessFaceFallback(context.mem_mgr, frame, context.face_rects[face],
+                                                       context.face_landmarks[face].points, irises, levels.whitening);
+    return found == kErrorNoSkinSample ? Result(kOk) : found;  // no skin, no eyes: nothing to brighten
   }
   const auto faded = [&](int64_t level) { return eyes::FadedLevel(level, context.dark_level, 100); };
   const Levels own = {faded(levels.whitening), faded(levels.iris), faded(levels.sharpening)};
@@ -320,8 +321,8 @@ Result EyeBright_Process(CorvaneContext* context, const EngineImage* source, con
   if (context == nullptr || source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const EyeBrightParams& params = context->settings.Of<EyeBrightParams>();
   if (params.whitening == nullptr) return kErrorInvalidArgument;
-  BK_Image from, frame;
-  TRY(corvane::OpenPictures(source, destination, &from, &frame));
+  BK_Image frame;
+  TRY(eyes::OpenFrame(source, destination, &frame));
   Outcome outcome;
   eyes::ForFaces(*context, [&](int64_t face) {
     const Levels levels = LevelsOf(params, face);

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "corvane/open_pictures.h"
 #include "features/eyes/eye_region.h"
 #include "features/eyes/eyes.h"
 #include "features/eyes/pair.h"
@@ -114,15 +113,16 @@ Result EyeLight_Process(CorvaneContext* context, const EngineImage* source, cons
   if (context == nullptr || source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   EyeLightParams& params = context->settings.Of<EyeLightParams>();
   if (params.levels == nullptr || params.texture.width < 1 || params.texture.height < 1) return kErrorInvalidArgument;
-  BK_Image from, frame;
-  TRY(corvane::OpenPictures(source, destination, &from, &frame));
+  BK_Image frame;
+  TRY(eyes::OpenFrame(source, destination, &frame));
   Outcome outcome;
   eyes::ForFaces(*context, [&](int64_t face) {
     const int64_t level = corvane::PercentOf(params.levels, face);
     MkMask masks[2] = {};
     if (level < 1) return;
     const Result outlined = BK_GetEyeMasks(context->makeup, &context->face_landmarks[face], &masks[0], &masks[1]);
-    if (outlined != kOk) return outcome.Add(outlined);
+    if (outlined == kErrorNoMemory) outcome.Add(outlined);
+    if (outlined != kOk) return;  // light needs an iris
     for (int eye = 0; eye < 2; ++eye) {
       const EyeRegion region = eyes::CutEye(frame, masks[eye], eyes::IrisOf(*context, face, eye));
       outcome.Add(EyeLight_RenderEye(context, region, level, &params.gain[face]));

@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "corvane/luma_view.h"
-#include "corvane/open_pictures.h"
 #include "data/embedded.h"
 #include "features/eyes/brow_region.h"
 #include "features/eyes/eyes.h"
@@ -204,8 +203,8 @@ Result Eyebrow_Process(CorvaneContext* context, const EngineImage* image) {
   if (context == nullptr || image == nullptr) return kErrorInvalidArgument;
   const EyebrowParams& params = context->settings.Of<EyebrowParams>();
   if (params.contrast == nullptr || params.saturation == nullptr) return kErrorInvalidArgument;
-  BK_Image from, frame;
-  TRY(corvane::OpenPictures(image, image, &from, &frame));
+  BK_Image frame;
+  TRY(eyes::OpenFrame(image, image, &frame));
   Outcome outcome;
   eyes::ForFaces(*context, [&](int64_t face) {
     const int64_t contrast = corvane::PercentOf(params.contrast, face);

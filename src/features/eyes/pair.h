@@ -2,11 +2,20 @@
 #pragma once
 
 #include "corvane/corvane.h"
+#include "corvane/open_pictures.h"
 #include "face/landmarks.h"
 #include "kit/mask.h"
 #include "kit/thread_pool.h"
 
 namespace eyes {
+
+// The frame to change. Both pictures have one size and one format, and are normally the same.
+inline Result OpenFrame(const EngineImage* source, const EngineImage* destination, BK_Image* frame) {
+  const bool other_height = source->width == destination->width && source->height != destination->height;
+  if (other_height) return kErrorUnsupportedFormat;
+  BK_Image from;
+  return corvane::OpenPictures(source, destination, &from, frame);
+}
 
 // Runs treat(face) for every face with all landmarks.
 template <typename Treat>

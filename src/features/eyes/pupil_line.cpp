@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "corvane/luma_view.h"
-#include "corvane/open_pictures.h"
 #include "features/eyes/eye_region.h"
 #include "features/eyes/eyes.h"
 #include "features/eyes/local_contrast.h"
@@ -261,8 +260,8 @@ Result PupilLine_Process(CorvaneContext* context, const EngineImage* source, con
   if (context == nullptr || source == nullptr || destination == nullptr) return kErrorInvalidArgument;
   const int64_t* levels = context->settings.Of<PupilLineParams>().levels;
   if (levels == nullptr) return kErrorInvalidArgument;
-  BK_Image from, frame;
-  TRY(corvane::OpenPictures(source, destination, &from, &frame));
+  BK_Image frame;
+  TRY(eyes::OpenFrame(source, destination, &frame));
   const bool video = (context->mode & kCorvaneVideo) != 0;
   Outcome outcome;
   eyes::ForFaces(*context, [&](int64_t face) {

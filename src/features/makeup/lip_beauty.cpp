@@ -13,7 +13,7 @@
 #include "kit/rows.h"
 #include "kit/strips.h"
 #include "kit/tone_curves.h"
-#include "makeup/lip_masks.h"
+#include "makeup/lip_highlight.h"
 #include "pixels/view.h"
 #include "platform/saturate.h"
 

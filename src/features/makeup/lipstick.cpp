@@ -6,7 +6,7 @@
 #include "features/makeup/makeup.h"
 #include "kit/mask.h"
 #include "makeup/blend.h"
-#include "makeup/lip_masks.h"
+#include "makeup/lip_highlight.h"
 #include "makeup/setters.h"
 #include "platform/saturate.h"
 

@@ -13,7 +13,8 @@ namespace {
 constexpr int kTaps = 4;
 
 // How four neighbours share in a value between the second and the third of them, in 256ths; and whether samples stand
-// at their pixels' corners or in their middle.
+// at their pixels' corners or in their middle: as they stood when the photo was brought to the network's size, or spots
+// would leave a dark rim on one side and a bright one on the other.
 struct Kernel {
   int16_t weights[256][kTaps];
   bool in_middle;
@@ -25,8 +26,8 @@ float Cubic(float t) {
   return t <= 2 ? -0.9f * t * t * t + 4.5f * t * t - 7.2f * t + 3.6f : 0;
 }
 
-Kernel CubicKernel() {
-  Kernel kernel = {{}, false};
+Kernel CubicKernel(bool in_middle) {
+  Kernel kernel = {{}, in_middle};
   for (int phase = 0; phase < 256; ++phase) {
     const float f = static_cast<float>(phase) / 256;
     const float raw[kTaps] = {Cubic(1 + f), Cubic(f), Cubic(1 - f), Cubic(2 - f)};
@@ -38,8 +39,8 @@ Kernel CubicKernel() {
   return kernel;
 }
 
-Kernel LinearKernel() {
-  Kernel kernel = {{}, true};
+Kernel LinearKernel(bool in_middle) {
+  Kernel kernel = {{}, in_middle};
   for (int phase = 0; phase < 256; ++phase) {
     kernel.weights[phase][1] = static_cast<int16_t>(256 - phase);
     kernel.weights[phase][2] = static_cast<int16_t>(phase);
@@ -83,7 +84,7 @@ void Widen(const Change& change, int64_t y, const Kernel& kernel, const int32_t*
 void AddRow(const int32_t* const rows[kTaps], const int16_t* w, int64_t count, int64_t step, uint8_t* to) {
   const int32_t *a = rows[0], *b = rows[1], *c = rows[2], *d = rows[3];
   const auto add = [&](int64_t i, uint8_t* sample) {
-    const int32_t change = (w[0] * a[i] + w[1] * b[i] + w[2] * c[i] + w[3] * d[i]) >> 16;
+    const int32_t change = (w[0] * a[i] + w[1] * b[i] + w[2] * c[i] + w[3] * d[i] + 32768) >> 16;
     *sample = static_cast<uint8_t>(std::clamp(*sample + std::clamp(change, 0, 255) - 128, 0, 255));
   };
   if (step == 1)
@@ -140,7 +141,8 @@ void Subtract(const uint8_t* before, uint8_t* after, int64_t count) {
 Result CarryChange(const Photo& photo, const ImageDesc& before, const ImageDesc& after) {
   const ImageDesc& to = photo.destination;
   const int64_t width = after.width, height = after.height;
-  const Kernel cubic = CubicKernel(), linear = LinearKernel();
+  const bool in_middle = photo.source.format == BELVISTA_NV21 || photo.source.format == BELVISTA_NV12;
+  const Kernel cubic = CubicKernel(in_middle), linear = LinearKernel(in_middle);
   if (to.format == BELVISTA_BGR888) {
     Subtract(before.plane[0], after.plane[0], 3 * width * height);
     return AddEnlarged(photo, {after.plane[0], after.pitch[0], width, height, 3}, cubic,

@@ -51,6 +51,16 @@ void CountEdgesOut(BK_ThreadPool* pool, const BK_Plane& smooth, const BK_Plane& 
   });
 }
 
+// Adds the difference between two means of a row's surroundings, by the weight and the gain for its sign.
+void LiftDetail(const uint8_t* near, const uint8_t* wide, const uint8_t* weight, int64_t count, int32_t brighter,
+                int32_t darker, uint8_t* row) {
+  for (int64_t x = 0; x < count; ++x) {
+    const int32_t detail = std::clamp(near[x] - wide[x], -12, 12);
+    const int32_t here = (detail >= 0 ? brighter : darker) * weight[x] >> 8;
+    row[x] = static_cast<uint8_t>(std::clamp(row[x] + (here * detail >> 8), 0, 255));
+  }
+}
+
 }  // namespace
 
 Result Dulcamar_GuidedFilter(TMemHandle memory, BK_ThreadPool* pool, BK_Plane* plane) {
@@ -98,8 +108,8 @@ Result Dulcamar_Refine(const Photo& photo, BK_Plane* luma) {
   const TMemHandle memory = photo.memory;
   OwnedPlane smooth(memory, luma->width, luma->height), mean(memory, luma->width, luma->height);
   const bool same = photo.mask.width == luma->width && photo.mask.height == luma->height;
-  const int64_t scale = same ? 1 : 2;
-  OwnedPlane weight(memory, std::max<int64_t>(luma->width / scale, 1), std::max<int64_t>(luma->height / scale, 1));
+  const int shift = same ? 0 : 1;  // the weights have half the size
+  OwnedPlane weight(memory, std::max<int64_t>(luma->width >> shift, 1), std::max<int64_t>(luma->height >> shift, 1));
   if (!smooth || !mean || !weight) return kErrorNoMemory;
   BK_CopyRows(smooth->data, smooth->pitch, luma->data, luma->pitch, luma->width, luma->height);
   TRY(Dulcamar_GuidedFilter(memory, photo.pool, smooth.get()));
@@ -111,15 +121,15 @@ Result Dulcamar_Refine(const Photo& photo, BK_Plane* luma) {
   TRY(BK_BoxMeanParallel(memory, photo.pool, weight.get(), weight.get(), 2));
 
   kit::RunStripes(photo.pool, luma->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+    constexpr int64_t kPiece = 512;
+    uint8_t share[kPiece];  // each pixel's weight, side by side, for the compiler to take many at once
     for (int64_t y = top; y < bottom; ++y) {
-      const uint8_t *s = smooth->data + y * smooth->pitch, *m = mean->data + y * mean->pitch;
-      const uint8_t* w = weight->data + std::min(y / scale, weight->height - 1) * weight->pitch;
-      uint8_t* row = luma->data + y * luma->pitch;
-      for (int64_t x = 0; x < luma->width; ++x) {
-        const int32_t detail = std::clamp(s[x] - m[x], -12, 12);
-        const auto gain = static_cast<int32_t>(detail >= 0 ? brighter : darker);
-        const int32_t here = gain * w[std::min(x / scale, weight->width - 1)] >> 8;
-        row[x] = static_cast<uint8_t>(std::clamp(row[x] + (here * detail >> 8), 0, 255));
+      const uint8_t* w = weight->data + std::min(y >> shift, weight->height - 1) * weight->pitch;
+      for (int64_t first = 0; first < luma->width; first += kPiece) {
+        const int64_t count = std::min(kPiece, luma->width - first), last = weight->width - 1;
+        for (int64_t i = 0; i < count; ++i) share[i] = w[std::min((first + i) >> shift, last)];
+        LiftDetail(smooth->data + y * smooth->pitch + first, mean->data + y * mean->pitch + first, share, count,
+                   static_cast<int32_t>(brighter), static_cast<int32_t>(darker), luma->data + y * luma->pitch + first);
       }
     }
   });

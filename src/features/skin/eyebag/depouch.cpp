@@ -29,8 +29,12 @@ Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImag
   Outcome outcome;
   for (int64_t i = 0; i < context->face_count; ++i) {
     const int64_t level = corvane::PercentOf(levels, i);
+    if (level <= 0) continue;
     Eyes eyes;
-    if (level > 0 && EyesOf(*context, i, &eyes)) outcome.Add(treat(i, eyes, level, to));
+    if (context->face_landmarks[i].count != kLandmarks)
+      outcome.Add(kErrorLandmarkCount);
+    else if (EyesOf(*context, i, &eyes))
+      outcome.Add(treat(i, eyes, level, to));
   }
   return outcome.result();
 }
@@ -76,8 +80,9 @@ Result LyingSilkworm_Process(CorvaneContext* context, const EngineImage* source,
   if (context == nullptr || source == nullptr || destination == nullptr ||
       context->settings.Of<SilkwormParams>().levels == nullptr)
     return kErrorInvalidArgument;
-  return ForFaces(context, context->settings.Of<SilkwormParams>().levels, source, destination,
-                  [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
-                    return LyingSilkworm_ProcessFace(context->mem_mgr, eyes, level, image);
-                  });
+  const Result result = ForFaces(context, context->settings.Of<SilkwormParams>().levels, source, destination,
+                                 [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
+                                   return LyingSilkworm_ProcessFace(context->mem_mgr, eyes, level, image);
+                                 });
+  return result == kErrorLandmarkCount ? Result(kOk) : result;  // such a face is no failure here
 }

@@ -208,7 +208,10 @@ bool CutFace(const BK_Image& image, const BK_Plane& skin, const float (*landmark
   constexpr uint8_t kSkinFrom = 16;
   const int64_t scale = image.width / std::max<int64_t>(skin.width, 1);
   kit::Rect box = skin::BoxOfMask(skin);
-  if (scale < 1 || kit::RectIsEmpty(box)) return false;
+  if (scale < 1 || kit::RectIsEmpty(box)) {
+    *result = kErrorNoRegion;
+    return false;
+  }
   int32_t shift = 0;
   while ((2 << shift) <= scale) ++shift;
   if (shift == 0) box = {box.left & ~1, box.top & ~1, box.right, box.bottom};

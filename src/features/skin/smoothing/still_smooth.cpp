@@ -239,9 +239,9 @@ Result ShadeFaces(CorvaneContext* context, const SkinSoftenFaceInfo* faces, cons
 
 Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo* faces, const BK_Image* source,
               const BK_Image* destination) {
+  if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
   if (source->format != destination->format) return kErrorInvalidArgument;
   if (!IsFrameFormat(source->format)) return kErrorUnsupportedFormat;
-  if (context->settings.Of<SkinSoftenParams>().active == 0) return kOk;
 
   const Levels levels = AdjustedLevels(*context);
   StillPlan plan = {};

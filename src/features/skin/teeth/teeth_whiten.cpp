@@ -33,7 +33,11 @@ Result TeethWhiten_Process(CorvaneContext* context, const EngineImage* source, c
   for (int64_t i = 0; i < context->face_count; ++i) {
     const int64_t level = corvane::PercentOf(context->settings.Of<TeethParams>().levels, i);
     const kit::LandmarkSet& set = context->face_landmarks[i];
-    if (level <= 0 || set.count != kLandmarks) continue;
+    if (level <= 0) continue;
+    if (set.count != kLandmarks) {
+      outcome.Add(kErrorLandmarkCount);
+      continue;
+    }
     teeth::TeethMask mask;
     result = teeth::TeethWhiten_BuildMask(context->mem_mgr, from, context->face_rects[i], set.points, &mask);
     outcome.Add(result != kOk ? result : teeth::TeethWhiten_ApplyMask(to, mask, level));

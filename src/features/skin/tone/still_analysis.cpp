@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <mutex>
 
 #include "features/skin/tone/skin_tone.h"
 #include "features/skin/tone/still_tone.h"
@@ -6,6 +7,7 @@
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "kit/resize.h"
+#include "kit/thread_pool.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -17,47 +19,60 @@ void FillFalloff(uint8_t table[256], float floor) {
 }
 
 // Lowers the weight of pixels that are darker than their surroundings or much darker than the face.
-Result WeighShadows(TMemHandle memory, const BK_Plane& grey, uint32_t face_brightness, BK_Plane* weight) {
+Result WeighShadows(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& grey, uint32_t face_brightness,
+                    BK_Plane* weight) {
   OwnedPlane wide(memory, grey.width, grey.height), near(memory, grey.width, grey.height);
   if (!wide || !near) return kErrorNoMemory;
   const int64_t sides = grey.width + grey.height;
-  const Result copied = BK_PlaneCopy(&grey, wide.get()) | BK_PlaneCopy(&grey, near.get());
-  if (copied != kOk) return copied;
-  Result result = BK_BoxMeanParallel(memory, nullptr, &grey, wide.get(), std::clamp<int64_t>(sides / 80, 2, 64));
-  if (result == kOk)
-    result = BK_BoxMeanParallel(memory, nullptr, &grey, near.get(), std::clamp<int64_t>(sides / 160, 2, 32));
-  if (result != kOk) return result;
+  // Side by side, and each in one piece: the first row of a piece rounds otherwise.
+  TRY(kit::RunEach(pool, 2, [&](int64_t i) -> Result {
+    const int64_t radius = i == 0 ? std::clamp<int64_t>(sides / 80, 2, 64) : std::clamp<int64_t>(sides / 160, 2, 32);
+    BK_Plane* mean = i == 0 ? wide.get() : near.get();
+    if (std::min(grey.width, grey.height) <= 2 * radius) return BK_PlaneCopy(&grey, mean);  // no window fits
+    return BK_BoxMeanParallel(memory, nullptr, &grey, mean, radius);
+  }));
 
   uint8_t dark[256], local[256];
   FillFalloff(dark, 128.0f);
   FillFalloff(local, 40.0f);
   const int32_t threshold = static_cast<int32_t>(std::min<uint32_t>(face_brightness * 120 / 100, 240));
-  for (int64_t y = 0; y < grey.height; ++y) {
-    const uint8_t *p = grey.data + y * grey.pitch, *a = wide->data + y * wide->pitch, *b = near->data + y * near->pitch;
-    uint8_t* w = weight->data + y * weight->pitch;
-    for (int64_t x = 0; x < grey.width; ++x) {
-      const int32_t below = std::max({a[x] - p[x], b[x] - p[x], 0});
-      const int32_t share = (local[below] * dark[std::max(threshold - p[x], 0)] + 128) >> 8;
-      const int32_t weighted = (share * w[x] + 128) >> 8;
-      w[x] = static_cast<uint8_t>((weighted * 255 + 128) >> 8);
+  kit::RunStripes(pool, grey.height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+    for (int64_t y = top; y < bottom; ++y) {
+      const uint8_t *p = grey.data + y * grey.pitch, *a = wide->data + y * wide->pitch;
+      const uint8_t* b = near->data + y * near->pitch;
+      uint8_t* w = weight->data + y * weight->pitch;
+      for (int64_t x = 0; x < grey.width; ++x) {
+        const int32_t below = std::max({a[x] - p[x], b[x] - p[x], 0});
+        const int32_t share = (local[below] * dark[std::max(threshold - p[x], 0)] + 128) >> 8;
+        const int32_t weighted = (share * w[x] + 128) >> 8;
+        w[x] = static_cast<uint8_t>((weighted * 255 + 128) >> 8);
+      }
     }
-  }
+  });
   return kOk;
 }
 
 // Stretches the weights so that the highest 7 per cent reach 255.
-void Normalise(BK_Plane* weight) {
+void Normalise(BK_ThreadPool* pool, BK_Plane* weight) {
+  const int64_t width = weight->width;
   int64_t histogram[256] = {}, above = 0;
-  for (int64_t y = 0; y < weight->height; ++y)
-    for (int64_t x = 0; x < weight->width; ++x) ++histogram[weight->data[y * weight->pitch + x]];
+  std::mutex mutex;
+  kit::RunStripes(pool, weight->height, 1, [&](int64_t, int64_t top, int64_t bottom) {
+    int64_t counts[256] = {};
+    for (int64_t y = top; y < bottom; ++y)
+      for (int64_t x = 0; x < width; ++x) ++counts[weight->data[y * weight->pitch + x]];
+    std::lock_guard lock(mutex);
+    for (int i = 0; i < 256; ++i) histogram[i] += counts[i];
+  });
   int32_t level = 255;
-  while (level > 1 && (above += histogram[level]) <= weight->width * weight->height * 7 / 100) --level;
+  while (level > 1 && (above += histogram[level]) <= width * weight->height * 7 / 100) --level;
   const int32_t gain = 65280 / level;
-  for (int64_t y = 0; y < weight->height; ++y)
-    for (int64_t x = 0; x < weight->width; ++x) {
-      uint8_t& w = weight->data[y * weight->pitch + x];
-      w = static_cast<uint8_t>(std::min((w * gain + 128) >> 8, 255));
+  kit::RunStripes(pool, weight->height, 1, [&, gain](int64_t, int64_t top, int64_t bottom) {
+    for (int64_t y = top; y < bottom; ++y) {
+      uint8_t* row = weight->data + y * weight->pitch;
+      for (int64_t x = 0; x < width; ++x) row[x] = static_cast<uint8_t>(std::min((row[x] * gain + 128) >> 8, 255));
     }
+  });
 }
 
 }  // namespace
@@ -88,7 +103,7 @@ Result SkinTone_AnalyseStill(CorvaneContext* context, const BK_Image& photo, Ski
   if (result != kOk) return result;
   out->redness = SkinTone_RednessScore(colour);
 
-  const int64_t scale = context->work_scale < 4 ? 1 : context->work_scale / 2;
+  const int64_t scale = std::clamp<int64_t>(context->work_scale / 2, 1, 8);  // more can't be enlarged in strips
   const int64_t width = photo.width / scale, height = photo.height / scale;
   OwnedPlane grey(memory, width, height);
   out->weight = OwnedPlane(memory, width, height);
@@ -98,9 +113,9 @@ Result SkinTone_AnalyseStill(CorvaneContext* context, const BK_Image& photo, Ski
   result = BK_ResampleLumaNearest(&photo, grey->data, grey->pitch, width, height);
   const int64_t all[10] = {100, 100, 100, 100, 100, 100, 100, 100, 100, 100};
   if (result == kOk) result = Corvane_ToneBrowMask(context, &photo, out->weight.get(), scale, all);
-  if (result == kOk) result = WeighShadows(memory, *grey, face_brightness, out->weight.get());
+  if (result == kOk) result = WeighShadows(memory, context->pool, *grey, face_brightness, out->weight.get());
   if (result != kOk) return result;
-  Normalise(out->weight.get());
+  Normalise(context->pool, out->weight.get());
   result = BK_BoxMeanParallel(memory, nullptr, out->weight.get(), out->weight.get(), 2);
   if (result == kOk) result = BK_ResizePlane(memory, context->pool, &context->skin_mask, out->skin.get(), 2);
   if (result == kOk) BK_MaskCurveUp(out->skin.get());

@@ -4,7 +4,7 @@
 #include "corvane/corvane.h"
 
 struct SkinToneStillState {
-  OwnedPlane weight;  // skin that is neither in shadow nor brow; at most full size
+  OwnedPlane weight;  // skin that is neither in shadow nor brow; of the photo's size or a half, quarter or eighth
   OwnedPlane skin;    // the skin mask with its middle values raised; of the same size
   uint8_t luma_table[256];
   int64_t redness;  // 0 to 100: how red the skin is already

@@ -44,7 +44,7 @@ class Device {
   virtual ~Device() = default;
   virtual const char* Name() const = 0;
 
-  virtual Code MakeImage(Extent extent, Owned* image) = 0;  // zeros
+  virtual Code MakeImage(Extent extent, Owned* image) = 0;  // holds anything until written
   // Rows of weights. `length` is a multiple of 4.
   virtual Code MakeWeights(const float* values, int32_t length, int32_t rows, Owned* weights) = 0;
   virtual Code MakeVector(const float* values, int32_t count, Owned* vector) = 0;

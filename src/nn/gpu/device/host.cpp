@@ -2,7 +2,6 @@
 #include "nn/gpu/device/host.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <new>
 
@@ -13,45 +12,23 @@
 namespace nngpu {
 namespace {
 
-// Fresh pages are zero already, so nothing is touched before its use.
-class Memory {
- public:
-  explicit Memory(int64_t bytes)
-      : border_(bytes >= platform::kLargeBlock ? platform::kLargePage : 64),
-        block_(std::calloc(1, static_cast<size_t>(bytes + border_))) {
-    if (block_ != nullptr && bytes >= platform::kLargeBlock) platform::AskForLargePages(As<void>(), bytes);
-  }
-  ~Memory() { std::free(block_); }
-  Memory(const Memory&) = delete;
-  Memory& operator=(const Memory&) = delete;
-  template <class T>
-  T* As() const {
-    const uintptr_t address = reinterpret_cast<uintptr_t>(block_), border = static_cast<uintptr_t>(border_);
-    return block_ != nullptr ? reinterpret_cast<T*>((address + border - 1) & ~(border - 1)) : nullptr;
-  }
-
- private:
-  int64_t border_;
-  void* block_;
-};
-
 int64_t RoundUp(int64_t value, int64_t step) { return (value + step - 1) / step * step; }
 
 struct Image : Object {
-  explicit Image(Extent extent) : memory((Pitch(extent) * extent.rows * extent.slices + 2 * kHostSlack) * 2) {
-    uint16_t* first = memory.As<uint16_t>();
+  explicit Image(Extent extent) : memory(nullptr, Pitch(extent) * extent.rows * extent.slices + 2 * kHostSlack) {
+    uint16_t* first = memory.get();
     if (first != nullptr) view = {first + kHostSlack, Pitch(extent), Pitch(extent) * extent.rows, extent};
   }
   static int64_t Pitch(Extent extent) { return RoundUp(extent.columns, kHostPitch); }
-  Memory memory;
+  MemBlock<uint16_t> memory;
   HostImage view = {};
 };
 
 // Vectors and weights: floats rounded to halves.
 struct Floats : Object {
   Floats(const float* from, int32_t length, int32_t rows)
-      : memory((int64_t{length} * rows + kHostSlack) * 4), length(length) {
-    float* to = memory.As<float>();
+      : memory(nullptr, int64_t{length} * rows + kHostSlack), length(length) {
+    float* to = memory.get();
     if (to == nullptr) return;
     uint16_t halves[256];
     for (int64_t i = 0, all = int64_t{length} * rows; i < all; i += 256) {
@@ -60,7 +37,7 @@ struct Floats : Object {
       HalvesToFloats(halves, count, to + i);
     }
   }
-  Memory memory;
+  MemBlock<float> memory;
   int32_t length;
 };
 
@@ -81,7 +58,7 @@ class Host : public Device {
   }
   Code MakeWeights(const float* values, int32_t length, int32_t rows, Owned* weights) override {
     auto made = std::make_unique<Floats>(values, length, rows);
-    if (made->memory.As<float>() == nullptr) return kNoHostMemory;
+    if (made->memory.get() == nullptr) return kNoHostMemory;
     *weights = std::move(made);
     return 0;
   }
@@ -95,7 +72,7 @@ class Host : public Device {
     made->program = FindHostProgram(program);
     HostArguments& to = made->arguments = {};
     const auto view = [](Object* image) { return image != nullptr ? static_cast<Image*>(image)->view : HostImage{}; };
-    const auto floats = [](Object* list) { return list ? static_cast<Floats*>(list)->memory.As<float>() : nullptr; };
+    const auto floats = [](Object* list) { return list ? static_cast<Floats*>(list)->memory.get() : nullptr; };
     to.a = view(from.a), to.b = view(from.b), to.out = view(from.out);
     if (from.w != nullptr) to.w = {floats(from.w), static_cast<Floats*>(from.w)->length};
     to.u = floats(from.u), to.v = floats(from.v);
