@@ -135,11 +135,21 @@ struct LargeBlocks {
   }
 };
 
-const LargeBlocks& TheLargeBlocks() {
+LargeBlocks& TheLargeBlocks() {
   alignas(LargeBlocks) static std::byte room[sizeof(LargeBlocks)];
-  static const auto* blocks = new (room) LargeBlocks;  // never destroyed: static objects may hold some
+  static auto* blocks = new (room) LargeBlocks;  // never destroyed: static objects may hold some
   return *blocks;
 }
+
+// An application may unload the library and load it again: the range goes with it, unless a block is still in use.
+struct Unloading {
+  ~Unloading() {
+    LargeBlocks& blocks = TheLargeBlocks();
+    if (blocks.manager == nullptr || live_heap_blocks != 0) return;
+    blocks.manager = nullptr;  // who still allocates gets the system's heap
+    munmap(blocks.range, LargeBlocks::kBytes);
+  }
+} unloading;
 
 }  // namespace
 

@@ -1,0 +1,34 @@
+// Applications may load the library for a while only, again and again.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "belvista/belvista.h"
+
+namespace {
+
+int64_t AddressSpaceInMiB() {
+  int64_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  return pages * 4 / 1024;
+}
+
+TEST(SharedLibrary, LeavesNothingBehindWhenUnloaded) {
+  int64_t before = 0;
+  for (int round = 0; round < 3; ++round) {
+    void* library = dlopen(BELVISTA_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    ASSERT_NE(library, nullptr) << dlerror();
+    const auto create =
+        reinterpret_cast<decltype(&Create_Belvista_Image_Algorithm)>(dlsym(library, "Create_Belvista_Image_Algorithm"));
+    Belvista_Image_Algorithm* object = nullptr;
+    ASSERT_EQ(create(0, &object), 0);
+    EXPECT_EQ(object->Init(), 0);
+    EXPECT_EQ(object->Release(), 0u);
+    EXPECT_EQ(dlclose(library), 0);
+    if (round == 0) before = AddressSpaceInMiB();  // a driver for the GPU stays
+  }
+  EXPECT_LT(AddressSpaceInMiB(), before + 500);
+}
+
+}  // namespace
