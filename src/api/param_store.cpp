@@ -112,10 +112,11 @@ constexpr FeatureRow kFeatures[] = {
     {FEATURE_WHOLE_PORTRAIT, F(eBelvista.state), Switch::kIsState, kStateOnly},
 };
 
-static_assert(std::ranges::is_sorted(kFeatures, {}, &FeatureRow::id));
+constexpr bool ComesBefore(const FeatureRow& left, const FeatureRow& right) { return left.id < right.id; }
+static_assert(std::is_sorted(std::begin(kFeatures), std::end(kFeatures), ComesBefore));
 
 const FeatureRow* Find(int32_t id) {
-  const auto row = std::ranges::lower_bound(kFeatures, id, {}, &FeatureRow::id);
+  const auto row = std::lower_bound(std::begin(kFeatures), std::end(kFeatures), FeatureRow{.id = id}, ComesBefore);
   return row != std::end(kFeatures) && row->id == id ? &*row : nullptr;
 }
 

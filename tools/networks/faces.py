@@ -60,6 +60,14 @@ def mesh_in(rgb, centre, side, angle):
     return apply(m, out["n0"].reshape(468, 3)[:, :2]), float(out["n1"].reshape(()))
 
 
+def depth(rgb, found):
+    """How far behind the picture each mesh point lies, in its pixels."""
+    m = crop_map(*frame(found), 192)
+    crop = cv2.warpAffine(rgb, m, (192, 192), flags=cv2.INTER_LINEAR | cv2.WARP_INVERSE_MAP)
+    seen = ravel.run(_net("facemesh", 192, [116, 101]), data=planes(crop) / 255)["n0"]
+    return seen.reshape(468, 3)[:, 2] * np.hypot(*m[0, :2])
+
+
 def mesh(rgb, rounds=3, average=0, seed=0):
     """The mesh in picture pixels, its crop following the mesh itself; and the face logit."""
     _, centre, size, points = detect(rgb)

@@ -33,6 +33,7 @@ from skin_labels import PEOPLE_NOT_OUTLINED, WITH_FACE
 PROCESSES, BATCH, DOUBTFUL = 2, 32, 16  # of every third batch, so many crops show no face, or half of one
 REFUSED = 8         # so many more show what the detector takes for a face in scenes
 SURE = 3.0          # what the network must at least say of a face, and at most, below 0, of what is none
+LOOSE = 0.2         # so many crops lie as those of heads bent far down: less exactly, and larger
 COVERED = 1 / 3     # so many faces have something before them
 MISTAKEN = 400      # boxes of the detector on scenes, for each process: a minute
 RATE = 2e-3         # of a layer's usual weight, a step
@@ -66,8 +67,9 @@ def crop(random, seen, points, beside=0.0):
         side, middle = int(1.5 * max(high - low) * np.exp(jitter(0.01))), (low + high) / 2
         middle, angle = middle + side * np.array([jitter(0.01), jitter(0.01)]), angle + random.uniform(-0.09, 0.09)
     else:       # measured on faces in scenes
-        side = int(3.23 * np.linalg.norm(way) * np.exp(jitter(0.045)))
-        middle = eyes + way * (0.457 + jitter(0.028)) + np.array([-way[1], way[0]]) * jitter(0.026)
+        loose = 1 + 2 * (random.random() < LOOSE)
+        side = int(3.23 * np.linalg.norm(way) * np.exp(0.04 * (loose - 1) + jitter(0.045 * loose)))
+        middle = eyes + way * (0.457 + jitter(0.028 * loose)) + np.array([-way[1], way[0]]) * jitter(0.026)
         angle += jitter(0.037)
     middle = middle + beside * side * np.array([np.cos(a := random.uniform(0, 2 * np.pi)), np.sin(a)])
     left, top = (middle - side / 2).astype(int)

@@ -145,18 +145,26 @@ def hidden_points(tool, known, backgrounds, photos):
     row("  parts of uncovered faces called hidden", str(off), "0")
 
 
-def bent_heads(tool, count=24):
-    """How much too low chin and lips lie on drawn heads that bend down."""
+def too_low(tool, name, pictures, goal=""):
+    """How much too low chin and lips lie. pictures: each with its true points."""
+    off = []
+    for (_, true), seen in zip(pictures, look(tool, [rgb for rgb, _ in pictures])):
+        for f in seen["faces"][:1]:
+            low = (np.array(f["points"])[:, 1] - true[:, 1]) / eye_distance(true) * 100
+            off.append((low[18], low[148:188].mean()))
+    row(f"{name} degrees down: chin, lips too low ({len(off)} found)", "{:.0f}, {:.0f}".format(*np.median(off, 0)), goal)
+
+
+def bent_heads(tool, folder, count=24):
+    """Drawn heads that bend down, and photographed people whose heads are bent afterwards."""
     random, drawn = np.random.default_rng(13), parts_data.Drawn()
     for angle in (25, 35):
         heads = [drawn.picture(random, drawn.model.shape(random, 0.7), head.turn(0, -angle, 0))[:2] for _ in range(count)]
-        off = []
-        for (_, true), seen in zip(heads, look(tool, [rgb for rgb, _ in heads])):
-            for f in seen["faces"][:1]:
-                low = (np.array(f["points"])[:, 1] - true[:, 1]) / eye_distance(true) * 100
-                off.append((low[18], low[148:188].mean()))
-        row(f"heads {angle} degrees down: chin, lips too low ({len(off)} found)", "{:.0f}, {:.0f}".format(*np.median(off, 0)),
-            "10, 3" if angle == 35 else "")
+        too_low(tool, f"heads {angle}", heads, "10, 3" if angle == 35 else "")
+    known = [parts_data.taught(p) for p in people.load(folder, True, parts_data.SIDE)]
+    parts_data.learn_depth(known)
+    for angle in (25, 35):
+        too_low(tool, f"people {angle}", [parts_data.bent(p[0], p[4][0], truth.lay(*p[4]), 0, -angle, 0.8) for p in known])
 
 
 def row(name, value, goal=""):
@@ -211,7 +219,7 @@ def main(tool, folder, scenes, packages=None, photos=None):
         strangers(tool, packages)
     if photos:
         hidden_points(tool, known, backgrounds, photos)
-        bent_heads(tool)
+        bent_heads(tool, folder)
 
 
 if __name__ == "__main__":

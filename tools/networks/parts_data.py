@@ -14,7 +14,7 @@ import cv2
 import numpy as np
 from scipy.sparse import coo_matrix
 from scipy.sparse.csgraph import dijkstra
-from scipy.spatial import cKDTree
+from scipy.spatial import Delaunay, cKDTree
 
 import brow_labels
 import covers
@@ -27,7 +27,9 @@ import truth
 
 SIDE = 320
 EYES = SIDE / 5
-BROWS, LIDS = slice(37, 77), slice(77, 125)
+BROWS, LIDS, IRISES = slice(37, 77), slice(77, 125), [188, 189, *range(194, 226)]
+UPPER = [246, 161, 160, 159, 158, 157, 173, 466, 388, 387, 386, 385, 384, 398]      # mesh points on the lids' edges
+LOWER = [7, 163, 144, 145, 153, 154, 155, 249, 390, 373, 374, 380, 381, 382]
 BENT = -45, 35      # degrees that a head bends: down, up
 KINDS = MIXED, REPAINTED, DRAWN, HELD = range(4)
 # Photos whose eyes are covered by hair or glasses, and such where only the brows are.
@@ -81,7 +83,7 @@ def corners(mesh, brows, irises):
     return np.concatenate([mesh[KEPT], brows, sides])
 
 
-_known = []
+_known, _depth = [], np.zeros(468)
 
 
 def bearing(person):
@@ -91,8 +93,46 @@ def bearing(person):
     return np.array([(mesh[1, 0] - SIDE / 2) / EYES, open_eye(159, 145, 33, 133), open_eye(386, 374, 263, 362)])
 
 
+def learn_depth(known):
+    _depth[:] = np.mean([faces.depth(p[0], p[1]) for p in known], 0) / EYES
+
+
+def bent(rgb, mesh, p, yaw, pitch, shut=0.0):
+    """A photographed head turned in space, its eyes closed by a share, and its points. Near triangles hide far ones; what
+    surrounds the head gives way."""
+    h, edge = (SIDE - 1) / 2, people.grid(SIDE, 4)[1]
+    space = np.column_stack([(mesh - h) / EYES, _depth])
+    turned = (space * [1, -1, -1]) @ head.turn(yaw, pitch, 0).T * [1, -1, 1]
+    corners = np.concatenate([mesh, edge])
+    goal = np.concatenate([turned[:, :2] * EYES + h, edge])
+    near = np.concatenate([turned[:, 2], np.full(len(edge), -9)])
+    net = Delaunay(corners)
+    at = net.find_simplex(p)
+    two = np.einsum("nij,nj->ni", net.transform[at, :2], p - net.transform[at, 2])
+    shares = np.column_stack([two, 1 - two.sum(1)])
+    place = lambda: np.einsum("nk,nkd->nd", shares, goal[net.simplices[at]])
+    irises = place()[IRISES]            # they stay round behind the lids
+    goal[UPPER] += shut * (goal[LOWER] - goal[UPPER])
+    p = place()
+    p[IRISES] = irises
+
+    owner, outlines = np.zeros((SIDE, SIDE), np.int32), np.round(goal * 16).astype(np.int32)[net.simplices]
+    for k in np.argsort(near[net.simplices].mean(1)):
+        cv2.fillConvexPoly(owner, outlines[k], int(k), shift=4)
+    flat = np.concatenate([goal[net.simplices], np.ones((len(outlines), 3, 1))], 2)
+    thin = np.abs(np.linalg.det(flat)) < 0.5
+    flat[thin] = np.eye(3)
+    back = np.linalg.inv(flat) @ corners[net.simplices]
+    back[thin] = 0
+    back[thin, 2] = corners[net.simplices[thin]].mean(1)
+    v, u = np.mgrid[0:SIDE, 0:SIDE].astype(np.float32)
+    x, y = np.einsum("kvu,vukc->cvu", np.stack([u, v, np.ones_like(u)]), back.astype(np.float32)[owner])
+    return cv2.remap(rgb, x, y, cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE), p
+
+
 def mixed(seed):
-    """Between two people; every third one with brows painted anew, so that their place is known to the pixel."""
+    """Between two people; every third one with brows painted anew, so that their place is known to the pixel, and every
+    fourth one bent down or up, often with the lowered lids of people who read."""
     random = np.random.default_rng(seed)
     a = _known[random.integers(len(_known))]
     alike = [p for p in _known if np.abs(bearing(p) - bearing(a)).max() < 0.12]
@@ -111,7 +151,12 @@ def mixed(seed):
         skin = np.median(rgb[cv2.dilate(cover, np.ones((13, 13), np.uint8)) > cover], 0)
         brows = np.concatenate([moved(random, brows[:20]), moved(random, brows[20:])])
         rgb, kind = hairs(random, cv2.inpaint(rgb, cover, 4, cv2.INPAINT_TELEA), [brows[:20], brows[20:]], skin), REPAINTED
-    return library.to_grey(people.camera(random, rgb)), truth.lay(mesh, brows, irises), kind, sure
+    p = truth.lay(mesh, brows, irises)
+    if seed % 4 == 0:
+        pitch = random.uniform(-42, 25)
+        shut = random.uniform(0.5, 1) if pitch < 0 and random.random() < 0.6 else 0
+        rgb, p = bent(rgb, mesh, p, random.normal(0, 8), pitch, shut)
+    return library.to_grey(people.camera(random, rgb)), p, kind, sure
 
 
 def lip(model, corners):
@@ -181,6 +226,9 @@ class Drawn:
         weights, ids = self.near(self.model.neutral[front], np.mean(seen, 0))
         self.places = weights, front[ids]
 
+    def blink(self, v, share):
+        return v + share * sum(self.model.expression[self.model.names.index("eyeBlink_" + side)] for side in "LR")
+
     @staticmethod
     def near(vertices, wanted, count=4):
         away, ids = cKDTree(vertices).query(wanted, count)
@@ -237,12 +285,15 @@ _drawn = []
 
 def drawn(seed):
     """Half the heads look about as people do before a camera; the others bend down or up and turn away, half of these with
-    a strand over one eye, since hair falls there. It hides points and moves none."""
+    a strand over one eye, since hair falls there. It hides points and moves none. Many that look down lower their lids."""
     if not _drawn:
         _drawn.append(Drawn())
     random, bent = np.random.default_rng(seed), seed % 2
     yaw, pitch = (random.uniform(-45, 45), random.uniform(*BENT)) if bent else random.normal(0, (14, 8))
-    rgb, p, _ = _drawn[0].picture(random, _drawn[0].model.shape(random), head.turn(yaw, pitch, random.normal(0, 4)))
+    v = _drawn[0].model.shape(random)
+    if bent and pitch < 0 and random.random() < 0.5:
+        v = _drawn[0].blink(v, random.uniform(0.4, 1))
+    rgb, p, _ = _drawn[0].picture(random, v, head.turn(yaw, pitch, random.normal(0, 4)))
     grey = library.to_grey(people.camera(random, rgb, 0.7))
     if bent and random.random() < 0.5:
         covers.hair(random, grey, covers.Frame(p))
@@ -266,6 +317,7 @@ def main(folder, out, side=SIDE, count=5000, heads=500):
     with Pool(3) as pool:
         known, held = (pool.map(taught, found, 4) for found in seen)
     _known.extend(known)
+    learn_depth(known[::8])
     print(len(known) // 2, "people,", len(held), "held out", flush=True)
     random = np.random.default_rng(5)
     rows = [(library.to_grey(people.camera(random, p[0], 0.7) if k else p[0]), truth.lay(*p[4]), HELD, name(p) not in NO_BROWS)

@@ -58,7 +58,7 @@ def load(folder, held_out=False, side=SIDE):
 
 
 @lru_cache
-def _grid(side, step):
+def grid(side, step):
     """Points all over the frame, and those on its edge."""
     whole = np.stack(np.meshgrid(*[np.linspace(0, side - 1, side // step + 1)] * 2), -1).reshape(-1, 2)
     edge = np.array([(x, y) for x in np.linspace(0, side - 1, 6) for y in np.linspace(0, side - 1, 6)
@@ -69,13 +69,13 @@ def _grid(side, step):
 def reshape(frame, mesh, goal, step=4):
     """The frame with its mesh moved to another one; exact at every step-th pixel."""
     side = len(frame)
-    grid, edge = _grid(side, step)
+    whole, edge = grid(side, step)
     corners = np.concatenate([goal, edge])
     move = np.concatenate([mesh - goal, np.zeros_like(edge)])
     net = Delaunay(corners)
-    at = np.maximum(net.find_simplex(grid), 0)
+    at = np.maximum(net.find_simplex(whole), 0)
     t = net.transform[at]
-    two = np.einsum("nij,nj->ni", t[:, :2], grid - t[:, 2])
+    two = np.einsum("nij,nj->ni", t[:, :2], whole - t[:, 2])
     weights = np.concatenate([two, 1 - two.sum(1, keepdims=True)], 1)
     field = np.einsum("nk,nkd->nd", weights, move[net.simplices[at]])
     n = side // step + 1

@@ -409,12 +409,13 @@ def read(stem, dialect=CPU):
     return Model(layers, names[0], names[1], dialect)
 
 
-def forward(model, weights, **inputs):
-    """Tensors in, tensors out. weights: those of each layer, as tensors; a trainer's own may stand there."""
+def forward(model, weights, halfway=(0, {}), **inputs):
+    """Tensors in, tensors out. weights: those of each layer, as tensors; a trainer's own may stand there.
+    halfway: the layer to begin with, and the tensors that it and later ones read."""
     import torch
     import torch.nn.functional as F
-    tensors = {}
-    for layer, w in zip(model.layers, weights):
+    start, tensors = halfway[0], dict(halfway[1])
+    for layer, w in zip(model.layers[start:], weights[start:]):
         x = [tensors[t.id] for t in layer.inputs]
         if layer.kind == "InpImg":
             name = next(n for n, i in model.names_in.items() if i == layer.outputs[0].id)
