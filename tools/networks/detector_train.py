@@ -40,6 +40,8 @@ HARD = ("hand", "thing", "mask")        # half of all covers: of the others hard
 HIDDEN = 0.7                    # a face hidden further is none to learn from
 DOUBTFUL, DOUBTS, AGAIN = 0.3, 400, 2   # how sure of a face where none is; so many last ones are kept, and come again in a batch
 MISTAKEN = 1500                 # boxes of the detector on scenes, for the second network: some minutes
+KEPT = 0.4                      # of the weights that "boxes" began with: else it forgets a little of what they knew
+LENIENT = 0.6                   # the second network's gain for "yes": the landmark network looks at every face once more
 MEMORY = dict(MALLOC_MMAP_THRESHOLD_="1000000000", MALLOC_TRIM_THRESHOLD_="10000000000", MALLOC_TOP_PAD_="100000000")
 
 
@@ -369,10 +371,14 @@ def main(what, folder, scene_folder, outlines, photos, minutes=25, start=None):
     if start:
         for layer, written in zip(net.layers, ravel.read(start).layers):
             layer.weights = written.weights
+    before = [layer.weights for layer in net.layers]
     train_together(net.model(), make, loss_of, known, scenes, limbs, float(minutes))
     if what == "check":
+        next(layer for layer in reversed(net.layers) if learns(layer)).weights[1][1] += LENIENT     # training takes it back
         net.save(str(convert.OUT / "fd_net7"))
     else:
+        for layer, old in zip(net.layers, before):
+            layer.weights = [KEPT * a + (1 - KEPT) * b for a, b in zip(old, layer.weights)]
         detector.write(net.model())
 
 
