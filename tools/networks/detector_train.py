@@ -40,7 +40,7 @@ HARD = ("hand", "thing", "mask")        # half of all covers: of the others hard
 HIDDEN = 0.7                    # a face hidden further is none to learn from
 DOUBTFUL, DOUBTS, AGAIN = 0.3, 400, 2   # how sure of a face where none is; so many last ones are kept, and come again in a batch
 MISTAKEN = 1500                 # boxes of the detector on scenes, for the second network: some minutes
-KEPT = 0.4                      # of the weights that "boxes" began with: else it forgets a little of what they knew
+KEPT = 0.2                      # of the weights that "boxes" began with: else it forgets a little of what they knew
 LENIENT = 0.6                   # the second network's gain for "yes": the landmark network looks at every face once more
 MEMORY = dict(MALLOC_MMAP_THRESHOLD_="1000000000", MALLOC_TRIM_THRESHOLD_="10000000000", MALLOC_TOP_PAD_="100000000")
 
