@@ -112,11 +112,12 @@ constexpr FeatureRow kFeatures[] = {
     {FEATURE_WHOLE_PORTRAIT, F(eBelvista.state), Switch::kIsState, kStateOnly},
 };
 
-constexpr bool ComesBefore(const FeatureRow& left, const FeatureRow& right) { return left.id < right.id; }
-static_assert(std::is_sorted(std::begin(kFeatures), std::end(kFeatures), ComesBefore));
+static_assert(std::is_sorted(std::begin(kFeatures), std::end(kFeatures),
+                             [](const FeatureRow& left, const FeatureRow& right) { return left.id < right.id; }));
 
 const FeatureRow* Find(int32_t id) {
-  const auto row = std::lower_bound(std::begin(kFeatures), std::end(kFeatures), FeatureRow{.id = id}, ComesBefore);
+  const auto row = std::lower_bound(std::begin(kFeatures), std::end(kFeatures), id,
+                                    [](const FeatureRow& left, int32_t wanted) { return left.id < wanted; });
   return row != std::end(kFeatures) && row->id == id ? &*row : nullptr;
 }
 

@@ -9,8 +9,11 @@ boxes, fd_net7), by default the teacher's own weights
 A face stands before a scene, of any size and turned any way. Both networks learn to find those that stand upright in
 their own frame and nothing else: for other faces the same weights are turned, or the crop is.
 """
+import os
 import sys
 import time
+from functools import partial
+from itertools import islice
 from multiprocessing import Process, Queue
 from pathlib import Path
 
@@ -32,6 +35,14 @@ from skin_labels import WITH_FACE
 SIDE, CROP, BATCH, RATE = 192, 64, 16, 1e-4
 UPRIGHT = 52         # degrees up to which a face is this branch's
 COVERED, COVERS = 1 / 3, 12     # so many people have something before them, each one of so many things
+RENEWED = 2                     # so many of all these things change with every batch
+HARD = ("hand", "thing", "mask")        # half of all covers: of the others hardly a face is lost
+HIDDEN = 0.7                    # a face hidden further is none to learn from
+DOUBTFUL, DOUBTS, AGAIN = 0.3, 400, 2   # how sure of a face where none is; so many last ones are kept, and come again in a batch
+MISTAKEN = 1500                 # boxes of the detector on scenes, for the second network: some minutes
+KEPT = 0.2                      # of the weights that "boxes" began with: else it forgets a little of what they knew
+LENIENT = 0.6                   # the second network's gain for "yes": the landmark network looks at every face once more
+MEMORY = dict(MALLOC_MMAP_THRESHOLD_="1000000000", MALLOC_TRIM_THRESHOLD_="10000000000", MALLOC_TOP_PAD_="100000000")
 
 
 # What the branch sees and where the faces are
@@ -84,14 +95,17 @@ class Person:
         flat[hidden > 0] = np.median(rgb[hidden > 0], 0)
         soft = cv2.GaussianBlur(hidden.astype(np.float32), (0, 0), 0.03 * tall)[..., None]
         self.faceless = pyramid((rgb * (1 - soft) + flat * soft).astype(np.uint8))
+        self.face = hidden > 0
         self.covered = []
 
-    def cover(self, random, scenes, limbs):
-        p = points.from_mesh(self.mesh)
-        for _ in range(COVERS):
+    def cover(self, random, things, limbs):
+        """One more photo with something before the face."""
+        p, kind = points.from_mesh(self.mesh), random.choice(HARD) if random.random() < 0.5 else None
+        while True:
             rgb = self.sizes[0].copy()
-            covers.in_colour(random, rgb, p, scenes, limbs)
-            self.covered.append(pyramid(rgb))
+            if covers.in_colour(random, rgb, p, things, limbs, kind)[self.face].mean() < HIDDEN:
+                self.covered = self.covered[1 - COVERS:] + [pyramid(rgb)]
+                return
 
     def light(self):
         x, y = self.mesh[4].astype(int)
@@ -146,15 +160,23 @@ def picture(random, known, scenes):
     return people.camera(random, frame, 0.8), found
 
 
-def crop(random, known, scenes):
-    """What the second network sees of a candidate: a grey crop that ought to hold an upright face, and whether it does."""
+def stretched(grey):
+    grey = grey.astype(np.float32)
+    return (grey - grey.min()) * 255 / max(grey.max() - grey.min(), 1)
+
+
+def crop(random, known, scenes, mistaken):
+    """What the second network sees of a candidate: a grey crop that ought to hold an upright face, and whether it does.
+    Some are what the first takes for faces in scenes."""
+    if random.random() < 0.15:
+        doubt = mistaken[random.integers(len(mistaken))][:, ::random.choice([-1, 1])]
+        return stretched(people.snapshot(random, np.ascontiguousarray(doubt))), False
     person, side = known[random.integers(len(known))], int(random.choice([20, 32, 48, 64], p=[0.15, 0.15, 0.2, 0.5]))
     frame, face, upright = scene(random, scenes, side), None, random.random() < 0.6
     if upright or random.random() < 0.6:
         size = np.linalg.norm(person.mesh[10] - person.mesh[152]) / person.box[2] * np.exp(random.normal(0, 0.1))
         face = paste(random, frame, person, size, 0 if upright else random.integers(1, 4), 0.5 + random.normal(0, 0.05, 2))
-    grey = (people.camera(random, frame, 0.8).astype(np.float64) @ [0.299, 0.587, 0.114]).astype(np.uint8).astype(np.float32)
-    grey = (grey - grey.min()) * 255 / max(grey.max() - grey.min(), 1)
+    grey = stretched((people.camera(random, frame, 0.8).astype(np.float64) @ [0.299, 0.587, 0.114]).astype(np.uint8))
     at = np.arange(CROP) * side // CROP
     grey = grey[np.ix_(at, at)]
     if random.random() < 0.15:                                  # the frame's edge cuts the face
@@ -163,10 +185,12 @@ def crop(random, known, scenes):
     return grey, face is not None and abs(face[3]) <= UPRIGHT
 
 
-def produce(queue, seed, make, known, scenes):
+def produce(queue, seed, make, known, scenes, limbs):
     cv2.setNumThreads(1)
-    random = np.random.default_rng(seed)
+    random, things = np.random.default_rng(seed), [library.to_grey(sizes[0]) for sizes in scenes]
     while True:
+        for _ in range(RENEWED):
+            known[random.integers(len(known))].cover(random, things, limbs)
         pictures, truth = zip(*(make(random, known, scenes) for _ in range(BATCH)))
         queue.put((np.stack(pictures), truth))
 
@@ -248,12 +272,15 @@ def loss(offsets, scores, priors, truth):
 
 
 def boxes_loss(model, weights, pictures, truth):
-    return loss(*last_maps(model, weights, as_input(pictures)), truth)
+    """The loss, and how surely there is a face in each picture."""
+    offsets, scores, priors = last_maps(model, weights, as_input(pictures))
+    return loss(offsets, scores, priors, truth), scores.amax(1)
 
 
 def check_loss(model, weights, crops, truth):
+    """The loss alone: what this network may mistake was gathered before."""
     _, score = run(model, weights, torch.from_numpy((crops[:, None] - 128) / 128))
-    return F.binary_cross_entropy_with_logits(score, torch.tensor(truth, dtype=torch.float32))
+    return F.binary_cross_entropy_with_logits(score, torch.tensor(truth, dtype=torch.float32)), score[:0]
 
 
 def usual_box(model, random, rgb, mesh):
@@ -286,18 +313,21 @@ def load_people(model, folder):
     return known + sorted(known, key=Person.light)[:len(known) // 3]        # dark faces are harder, and rarer here
 
 
-def train(seed, done_with, model, make, loss_of, known, scenes, minutes):
-    """Puts the trained weights into the queue done_with."""
-    weights = [[torch.from_numpy(a) for a in layer.weights] for layer in model.layers]
+def train(seed, done_with, weights, model, make, loss_of, known, scenes, limbs, minutes):
+    """Moves the shared weights, and puts the mean of the last few hundred steps into the queue done_with."""
     queue = Queue(8)
-    Process(target=produce, args=(queue, seed, make, known, scenes), daemon=True).start()
+    Process(target=produce, args=(queue, seed, make, known, scenes, limbs), daemon=True).start()
     trained = [w.requires_grad_() for layer, ws in zip(model.layers, weights) if learns(layer) for w in ws]
     mean = [w.detach().clone() for w in trained]
     optimizer = torch.optim.Adam(trained, betas=(0.9, 0.99))
-    start, step, seen = time.time(), 0, []
+    start, step, seen, doubts, random = time.time(), 0, [], [], np.random.default_rng(seed)
     while (done := (time.time() - start) / 60 / minutes) < 1:
         optimizer.param_groups[0]["lr"] = RATE * min(1, (step + 1) / 100) * (0.02 + 0.98 * (1 + np.cos(np.pi * done)) / 2)
-        value = loss_of(model, weights, *queue.get())
+        pictures, truth = queue.get()
+        again = [doubts[i][:, ::-1] for i in random.integers(len(doubts), size=AGAIN)] if doubts else []
+        value, sure = loss_of(model, weights, np.stack([*pictures, *again]), [*truth, *[()] * len(again)])
+        doubts += [p.copy() for p, t, s in zip(pictures, truth, torch.sigmoid(sure.detach())) if not t and s > DOUBTFUL]
+        del doubts[:-DOUBTS]
         optimizer.zero_grad()
         value.backward()
         torch.nn.utils.clip_grad_norm_(trained, 10)
@@ -308,15 +338,15 @@ def train(seed, done_with, model, make, loss_of, known, scenes, minutes):
                 m += (w - m) * max(0.005, 1 / (step + 1))
         seen.append(float(value.detach()))
         if step % 100 == 0:
-            print(f"run {seed}: {done * minutes:.1f} minutes, {step} steps, loss {np.mean(seen[-100:]):.3f}", flush=True)
+            print(f"{done * minutes:.1f} minutes, {step} steps, loss {np.mean(seen[-100:]):.3f}, {len(doubts)} doubts", flush=True)
     done_with.put([m.numpy() for m in mean])
 
 
-def train_twice(model, *rest):
-    """Two runs on other pictures, side by side; the mean of their weights is better than either."""
-    done_with = Queue()
-    for seed in (1, 2):
-        Process(target=train, args=(seed, done_with, model, *rest)).start()
+def train_together(model, *rest):
+    """Two processes move the same weights, without waiting for each other."""
+    done_with, weights = Queue(), [[torch.from_numpy(a.copy()).share_memory_() for a in layer.weights] for layer in model.layers]
+    for seed in np.random.default_rng().integers(1 << 32, size=2):
+        Process(target=train, args=(seed, done_with, weights, model, *rest)).start()
     pairs = zip(done_with.get(), done_with.get())
     for layer in filter(learns, model.layers):
         layer.weights = [(a + b) / 2 for a, b in (next(pairs) for _ in layer.weights)]
@@ -327,23 +357,32 @@ def main(what, folder, scene_folder, outlines, photos, minutes=25, start=None):
     net = detector.upright()
     known = load_people(net.model(), folder)
     scenes = [pyramid(np.ascontiguousarray(cv2.imread(str(p))[:, :, ::-1])) for p in sorted(Path(scene_folder).iterdir())]
-    random, things, limbs = np.random.default_rng(3), [library.to_grey(s[0]) for s in scenes], covers.limbs(outlines, photos, WITH_FACE)
+    random, things = np.random.default_rng(3), [library.to_grey(s[0]) for s in scenes]
+    limbs = covers.limbs(outlines, photos, WITH_FACE)
     del limbs[3::4]             # for measuring
-    for person in known:
+    for person in known * COVERS:
         person.cover(random, things, limbs)
     print(f"{len(known)} people, {len(scenes)} scenes", flush=True)
     make, loss_of = picture, boxes_loss
     if what == "check":
-        net, make, loss_of = convert.verification_net(), crop, check_loss
+        found = islice(library.mistaken(random, [s[0] for s in scenes], DOUBTFUL), MISTAKEN)
+        doubts = [library.second_look(*one).astype(np.uint8) for one in found]
+        net, make, loss_of = convert.verification_net(), partial(crop, mistaken=doubts), check_loss
     if start:
         for layer, written in zip(net.layers, ravel.read(start).layers):
             layer.weights = written.weights
-    train_twice(net.model(), make, loss_of, known, scenes, float(minutes))
+    before = [layer.weights for layer in net.layers]
+    train_together(net.model(), make, loss_of, known, scenes, limbs, float(minutes))
     if what == "check":
+        next(layer for layer in reversed(net.layers) if learns(layer)).weights[1][1] += LENIENT     # training takes it back
         net.save(str(convert.OUT / "fd_net7"))
     else:
+        for layer, old in zip(net.layers, before):
+            layer.weights = [KEPT * a + (1 - KEPT) * b for a, b in zip(old, layer.weights)]
         detector.write(net.model())
 
 
 if __name__ == "__main__":
+    if not MEMORY.items() <= os.environ.items():        # read when a process starts; three times as fast
+        os.execve(sys.executable, [sys.executable, *sys.argv], os.environ | MEMORY)
     main(*sys.argv[1:])

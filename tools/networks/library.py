@@ -35,21 +35,39 @@ def nearest(image, x0, y0, side, size):
 
 def detect(rgb, threshold=0.6, verify=True, name="fd_net4", size=192, mean=(104, 117, 123), norm=1, limit=20):
     """Boxes (left, top, right, bottom, score, class), best first, as a still's detection finds them."""
-    h, w = rgb.shape[:2]
-    side = max(h, w)
-    x0, y0 = (w - side) / 2, (h - side) / 2
-    x = nearest(rgb[..., ::-1], x0, y0, side, size).transpose(2, 0, 1).astype(np.float32)
-    x = (x - np.float32(mean)[:, None, None]) * np.float32(norm)
+    found = detect_all([rgb], threshold, name, size, mean, norm, limit)[0]
+    return [f for f in found if is_face(rgb, f)] if verify else found
+
+
+def detect_all(pictures, threshold=0.6, name="fd_net4", size=192, mean=(104, 117, 123), norm=1, limit=20):
+    """The same for many pictures, without the second look. Sixteen at once take a third of the time."""
+    frames = [(max(rgb.shape[:2]), np.subtract(rgb.shape[1::-1], max(rgb.shape[:2])) / 2) for rgb in pictures]
+    x = np.stack([nearest(rgb[..., ::-1], *corner, side, size) for rgb, (side, corner) in zip(pictures, frames)])
+    x = (x.transpose(0, 3, 1, 2).astype(np.float32) - np.float32(mean)[:, None, None]) * np.float32(norm)
     model = net(name)
-    rows = ravel.run(model, **{next(iter(model.names_in)): x[None]})["detection_out"][0]
+    out = ravel.run(model, **{next(iter(model.names_in)): x})["detection_out"]
+    return [distinct(rows, threshold, limit, *frame) for rows, frame in zip(out, frames)]
+
+
+def distinct(rows, threshold, limit, side, corner):
     found = []
     for label, score, *box in rows[rows[:, 1] >= threshold][:limit]:
-        box = np.array(box) * side + [x0, y0, x0, y0]
+        box = np.array(box) * side + np.tile(corner, 2)
         if all(joined(box, other) <= 0.65 for other in found):
             found.append((*box, score, int(label)))
-    if verify:
-        found = [f for f in found if is_face(rgb, f)]
     return found
+
+
+def mistaken(random, photos, threshold=0.3):
+    """Endlessly: parts of photos without people, any way up, and a box in each that the detector takes for a face."""
+    while True:
+        parts = []
+        for i in random.integers(len(photos), size=16):
+            side = int(random.uniform(0.2, 1) * min(photos[i].shape[:2]))
+            y, x = (random.integers(0, n - side + 1) for n in photos[i].shape[:2])
+            parts.append(np.ascontiguousarray(np.rot90(photos[i][y:y + side, x:x + side], random.integers(4))))
+        for part, found in zip(parts, detect_all(parts, threshold)):
+            yield from ((part, one) for one in found)
 
 
 def joined(a, b):
@@ -73,11 +91,16 @@ def stand_up(crop, label):
     return crop.transpose(1, 0)[::-1] if label == 4 else crop
 
 
-def is_face(rgb, found):
+def second_look(rgb, found):
+    """The crop in which the detector looks at a box again, stretched to 0 to 255."""
     crop = nearest(rgb.astype(np.float64) @ [0.299, 0.587, 0.114], *square(found), 64).astype(np.uint8)
     crop = stand_up(crop, found[5]).astype(np.float32)
     low, high = crop.min(), crop.max()
-    crop = (crop - low) * 255 / (high - low) if high > low else np.full_like(crop, 127.5)
+    return (crop - low) * 255 / (high - low) if high > low else np.full_like(crop, 127.5)
+
+
+def is_face(rgb, found):
+    crop = second_look(rgb, found)
     prob = ravel.run(net("fd_net7"), data=((crop - 128) / 128)[None, None])["prob"][0]
     return prob[1] > prob[0]
 

@@ -16,6 +16,7 @@ import os
 import shutil
 import sys
 import time
+from itertools import islice
 from pathlib import Path
 
 import cv2
@@ -90,15 +91,10 @@ def scene(random, photos):
 def mistaken(random, colour, count):
     """Crops of what the detector takes for faces in photos without any, however unsure; and whether its second look agrees."""
     crops, sure = [], []
-    while len(crops) < count:
-        photo = colour[random.integers(len(colour))]
-        side = int(random.uniform(0.2, 1) * min(photo.shape[:2]))
-        y, x = (random.integers(0, n - side + 1) for n in photo.shape[:2])
-        part = np.ascontiguousarray(np.rot90(photo[y:y + side, x:x + side], random.integers(4)))
+    for part, found in islice(library.mistaken(random, colour), count):
         grey = library.to_grey(part)
-        for found in library.detect(part, 0.3, verify=False):
-            crops.append(library.seen(grey, *library.placed(grey, found))[0])
-            sure.append(library.is_face(part, found))
+        crops.append(library.seen(grey, *library.placed(grey, found))[0])
+        sure.append(library.is_face(part, found))
     return np.stack(crops), np.array(sure)
 
 
