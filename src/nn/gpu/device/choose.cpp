@@ -1,6 +1,8 @@
 // Which device does the work.
+#include <cstddef>
 #include <cstring>
 #include <mutex>
+#include <new>
 
 #include "nn/gpu/device/opencl_api.h"
 #include "nn/gpu/net.h"
@@ -16,7 +18,8 @@ struct State {
 };
 
 State& TheState() {
-  static State* state = new State;
+  alignas(State) static std::byte room[sizeof(State)];  // goes with the library when that is unloaded
+  static State* state = new (room) State;
   return *state;
 }
 
