@@ -40,8 +40,8 @@ struct FeatureRow {
 
 #define F(path) SETTINGS_FIELD(path)
 
+// By number.
 constexpr FeatureRow kFeatures[] = {
-    // by number
     {FEATURE_SKIN_SMOOTHING, F(eSkinSoften.levels), Switch::kOn, kLevel},
     {FEATURE_SKIN_TONE_ROSINESS, F(eSkinTone.tone_e), Switch::kTone, kLevel},
     {FEATURE_EYE_ENLARGEMENT, F(eEyeEnlargment.levels), Switch::kOn, kIfOn},

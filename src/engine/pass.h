@@ -26,7 +26,6 @@ struct Step {
   void (*run)(Pass& pass);
 };
 inline constexpr SettingsField kNoState = SETTINGS_FIELD(eBelvista.level);
-#define STATE(block) SETTINGS_FIELD(block.state)
 
 // The sections of the pass, in the order of running. A step stands in its section's table, below its function.
 using Steps = std::span<const Step>;

@@ -169,22 +169,27 @@ void ShapeBrows(Pass& pass) {
 }
 
 constexpr Step kPortraitRows[] = {
-    {"whole-portrait retouch", STATE(eBelvista), RetouchPortrait},
+    {"whole-portrait retouch", SETTINGS_FIELD(eBelvista.state), RetouchPortrait},
 };
 
 constexpr Step kSkinRows[] = {
-    {"blemish removal", STATE(eDeblemish), RemoveBlemishes},
-    {"skin tone", STATE(eSkinTone), SetSkinTone},
-    {"automatic skin tone", STATE(eAutoSkinTone), SetAutoSkinTone},
-    {"skin smoothing", STATE(eSkinSoften), SmoothSkin},
+    {"blemish removal", SETTINGS_FIELD(eDeblemish.state), RemoveBlemishes},
+    {"skin tone", SETTINGS_FIELD(eSkinTone.state), SetSkinTone},
+    {"automatic skin tone", SETTINGS_FIELD(eAutoSkinTone.state), SetAutoSkinTone},
+    {"skin smoothing", SETTINGS_FIELD(eSkinSoften.state), SmoothSkin},
 };
 
 constexpr Step kEyeRows[] = {
-    {"under-eye bags", STATE(eDepouch), LightenEyeBags},  {"lying silkworm", STATE(eLyingSilkworm), ShapeLowerLid},
-    {"eye brightening", STATE(eEyeBright), BrightenEyes}, {"eye lighting", STATE(eEyeLighting), LightEyes},
-    {"pupil line", STATE(ePupilLine), DrawPupilLine},     {"teeth whitening", STATE(eTeethWhite), WhitenTeeth},
-    {"shine removal", STATE(eRemoveShine), RemoveShine},  {"foundation", STATE(eFoundation), ApplyFoundation},
-    {"eyebrow dye", STATE(eEyebrowDye), DyeBrows},        {"eyebrow", STATE(eEyeBrow), ShapeBrows},
+    {"under-eye bags", SETTINGS_FIELD(eDepouch.state), LightenEyeBags},
+    {"lying silkworm", SETTINGS_FIELD(eLyingSilkworm.state), ShapeLowerLid},
+    {"eye brightening", SETTINGS_FIELD(eEyeBright.state), BrightenEyes},
+    {"eye lighting", SETTINGS_FIELD(eEyeLighting.state), LightEyes},
+    {"pupil line", SETTINGS_FIELD(ePupilLine.state), DrawPupilLine},
+    {"teeth whitening", SETTINGS_FIELD(eTeethWhite.state), WhitenTeeth},
+    {"shine removal", SETTINGS_FIELD(eRemoveShine.state), RemoveShine},
+    {"foundation", SETTINGS_FIELD(eFoundation.state), ApplyFoundation},
+    {"eyebrow dye", SETTINGS_FIELD(eEyebrowDye.state), DyeBrows},
+    {"eyebrow", SETTINGS_FIELD(eEyeBrow.state), ShapeBrows},
 };
 
 }  // namespace

@@ -133,15 +133,19 @@ void ApplyBlush(Pass& pass) {
 }
 
 constexpr Step kLipRows[] = {
-    {"lipstick", STATE(eLipstick), ApplyLipstick},
-    {"lip beauty", STATE(eLipBeauty), BeautifyLips},
+    {"lipstick", SETTINGS_FIELD(eLipstick.state), ApplyLipstick},
+    {"lip beauty", SETTINGS_FIELD(eLipBeauty.state), BeautifyLips},
 };
 
 constexpr Step kMakeupRows[] = {
-    {"eye colour", STATE(eEyeColor), ColourEyes},       {"contact lens", STATE(eContactLen), PutInLenses},
-    {"catch light", STATE(eCatchLight), SetCatchLight}, {"double eyelid", STATE(eDoubleEyeLid), DrawDoubleEyelid},
-    {"eye shadow", STATE(eEyeShadow), ApplyEyeShadow},  {"eyeliner", STATE(eEyeLiner), DrawEyeLiner},
-    {"eyelash", STATE(eEyeLash), DrawEyeLashes},        {"blush", STATE(eBlush), ApplyBlush},
+    {"eye colour", SETTINGS_FIELD(eEyeColor.state), ColourEyes},
+    {"contact lens", SETTINGS_FIELD(eContactLen.state), PutInLenses},
+    {"catch light", SETTINGS_FIELD(eCatchLight.state), SetCatchLight},
+    {"double eyelid", SETTINGS_FIELD(eDoubleEyeLid.state), DrawDoubleEyelid},
+    {"eye shadow", SETTINGS_FIELD(eEyeShadow.state), ApplyEyeShadow},
+    {"eyeliner", SETTINGS_FIELD(eEyeLiner.state), DrawEyeLiner},
+    {"eyelash", SETTINGS_FIELD(eEyeLash.state), DrawEyeLashes},
+    {"blush", SETTINGS_FIELD(eBlush.state), ApplyBlush},
 };
 
 }  // namespace

@@ -138,7 +138,7 @@ void ReshapeFaces(Pass& pass) {
 }
 
 constexpr Step kShapeRows[] = {
-    {"skin gloss", STATE(eSkinGloss), ApplyGloss},
+    {"skin gloss", SETTINGS_FIELD(eSkinGloss.state), ApplyGloss},
     {"face reshaping", kNoState, ReshapeFaces},
 };
 

@@ -1,11 +1,14 @@
 // Where light falls on the lips: their brightest pixels, away from the edges.
+#include "makeup/lip_highlight.h"
+
 #include <algorithm>
 #include <array>
 
 #include "kit/box_mean.h"
+#include "kit/convert.h"
 #include "kit/fill.h"
 #include "kit/mask.h"
-#include "makeup/lip_highlight.h"
+#include "kit/rows.h"
 #include "platform/saturate.h"
 
 namespace {
@@ -140,4 +143,13 @@ Result MK_LipHighlightMask(TMemHandle memory, const MkImage* frame, const MkPoin
   const std::array<uint8_t, 256> curve = HighlightCurve(shine, strength);
   ForPixels(shine, [&curve](uint8_t& value) { value = curve[value]; });
   return MK_BoxMeanPlane(memory, &shine, &shine, 3);
+}
+
+void makeup::LoadRedness(const pixels::View& frame, int64_t x, int64_t y, int64_t step, int64_t count, uint8_t* work,
+                         uint8_t* out) {
+  uint8_t* const parts[3] = {work + 3 * count, work + 4 * count, work + 5 * count};
+  for (int i = 0; i < 3; ++i) LoadRow(frame, i, x, y, step, count, parts[i]);
+  kit::JoinTriples(parts[0], parts[1], parts[2], count, work);
+  BK_GreenRedRatioMap(work, 0, out, 0, static_cast<uint32_t>(count), 1);
+  for (int64_t i = 0; i < count; ++i) out[i] = static_cast<uint8_t>(255 - out[i]);
 }

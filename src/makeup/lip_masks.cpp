@@ -1,15 +1,12 @@
 // The lips as a soft mask: between the mouth's outlines, with the edge to teeth and tongue where the red ends.
-#include "makeup/lip_highlight.h"
-
 #include <algorithm>
 #include <array>
 #include <cmath>
 
 #include "kit/box_mean.h"
-#include "kit/convert.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
-#include "kit/rows.h"
+#include "makeup/lip_highlight.h"
 #include "makeup/outlines.h"
 #include "pixels/view.h"
 #include "platform/saturate.h"
@@ -157,15 +154,6 @@ Result BuildLipMask(MakeupContext* context, OwnedMask* out) {
 }
 
 }  // namespace
-
-void makeup::LoadRedness(const pixels::View& frame, int64_t x, int64_t y, int64_t step, int64_t count, uint8_t* work,
-                         uint8_t* out) {
-  uint8_t* const parts[3] = {work + 3 * count, work + 4 * count, work + 5 * count};
-  for (int i = 0; i < 3; ++i) LoadRow(frame, i, x, y, step, count, parts[i]);
-  kit::JoinTriples(parts[0], parts[1], parts[2], count, work);
-  BK_GreenRedRatioMap(work, 0, out, 0, static_cast<uint32_t>(count), 1);
-  for (int64_t i = 0; i < count; ++i) out[i] = static_cast<uint8_t>(255 - out[i]);
-}
 
 Result MK_GetLipMask(MakeupContext* context, MkMask* out) {
   if (context == nullptr) return kErrorInvalidArgument;

@@ -160,23 +160,18 @@ def picture(random, known, scenes):
     return people.camera(random, frame, 0.8), found
 
 
-def stretched(grey):
-    grey = grey.astype(np.float32)
-    return (grey - grey.min()) * 255 / max(grey.max() - grey.min(), 1)
-
-
 def crop(random, known, scenes, mistaken):
     """What the second network sees of a candidate: a grey crop that ought to hold an upright face, and whether it does.
     Some are what the first takes for faces in scenes."""
     if random.random() < 0.15:
         doubt = mistaken[random.integers(len(mistaken))][:, ::random.choice([-1, 1])]
-        return stretched(people.snapshot(random, np.ascontiguousarray(doubt))), False
+        return library.stretched(people.snapshot(random, np.ascontiguousarray(doubt))), False
     person, side = known[random.integers(len(known))], int(random.choice([20, 32, 48, 64], p=[0.15, 0.15, 0.2, 0.5]))
     frame, face, upright = scene(random, scenes, side), None, random.random() < 0.6
     if upright or random.random() < 0.6:
         size = np.linalg.norm(person.mesh[10] - person.mesh[152]) / person.box[2] * np.exp(random.normal(0, 0.1))
         face = paste(random, frame, person, size, 0 if upright else random.integers(1, 4), 0.5 + random.normal(0, 0.05, 2))
-    grey = stretched((people.camera(random, frame, 0.8).astype(np.float64) @ [0.299, 0.587, 0.114]).astype(np.uint8))
+    grey = library.stretched((people.camera(random, frame, 0.8).astype(np.float64) @ [0.299, 0.587, 0.114]).astype(np.uint8))
     at = np.arange(CROP) * side // CROP
     grey = grey[np.ix_(at, at)]
     if random.random() < 0.15:                                  # the frame's edge cuts the face

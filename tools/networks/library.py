@@ -91,12 +91,16 @@ def stand_up(crop, label):
     return crop.transpose(1, 0)[::-1] if label == 4 else crop
 
 
+def stretched(crop):
+    crop = crop.astype(np.float32)
+    low, high = crop.min(), crop.max()
+    return (crop - low) * 255 / (high - low) if high > low else np.full_like(crop, 127.5)
+
+
 def second_look(rgb, found):
     """The crop in which the detector looks at a box again, stretched to 0 to 255."""
     crop = nearest(rgb.astype(np.float64) @ [0.299, 0.587, 0.114], *square(found), 64).astype(np.uint8)
-    crop = stand_up(crop, found[5]).astype(np.float32)
-    low, high = crop.min(), crop.max()
-    return (crop - low) * 255 / (high - low) if high > low else np.full_like(crop, 127.5)
+    return stretched(stand_up(crop, found[5]))
 
 
 def is_face(rgb, found):

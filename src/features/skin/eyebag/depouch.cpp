@@ -15,9 +15,10 @@ constexpr VersionInfo kVersion = {0, 3, 2, 11, "Depouch 3.2.0.11", "2026", "Belv
 constexpr VersionInfo kSilkwormVersion = {0, 1, 0, 2, "LyingSilkworm 1.0.0.2", "2026", "Belvista lower lids"};
 
 // Copies the picture, then runs treat(face, eyes, level, image) for every face with a level and both eyes in sight.
+// `without_points` is what a face without landmarks counts as; kOk passes it over.
 template <typename Treat>
 Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImage* source,
-                const EngineImage* destination, Treat&& treat) {
+                const EngineImage* destination, Result without_points, Treat&& treat) {
   BK_Image from, to;
   Result result = corvane::OpenPictures(source, destination, &from, &to);
   if (result == kOk) result = BK_CopyImage(&from, &to);
@@ -31,10 +32,10 @@ Result ForFaces(CorvaneContext* context, const int64_t* levels, const EngineImag
     const int64_t level = corvane::PercentOf(levels, i);
     if (level <= 0) continue;
     Eyes eyes;
-    if (context->face_landmarks[i].count != kLandmarks)
-      outcome.Add(kErrorLandmarkCount);
-    else if (EyesOf(*context, i, &eyes))
+    if (EyesOf(*context, i, &eyes))
       outcome.Add(treat(i, eyes, level, to));
+    else if (without_points != kOk && context->face_landmarks[i].count != kLandmarks)
+      outcome.Add(without_points);
   }
   return outcome.result();
 }
@@ -65,7 +66,7 @@ Result Depouch_Process(CorvaneContext* context, const EngineImage* source, const
       context->settings.Of<DepouchParams>().levels == nullptr || context->settings.Of<DepouchParams>().modes == nullptr)
     return kErrorInvalidArgument;
   const TMemHandle memory = context->mem_mgr;
-  return ForFaces(context, context->settings.Of<DepouchParams>().levels, source, destination,
+  return ForFaces(context, context->settings.Of<DepouchParams>().levels, source, destination, kErrorLandmarkCount,
                   [&](int64_t face, const Eyes& eyes, int64_t level, const BK_Image& image) {
                     const bool strong = context->settings.Of<DepouchParams>().modes[face] != 0;
                     const Result result = strong ? Depouch_LiftEyeRegions(memory, eyes, level, image)
@@ -80,9 +81,8 @@ Result LyingSilkworm_Process(CorvaneContext* context, const EngineImage* source,
   if (context == nullptr || source == nullptr || destination == nullptr ||
       context->settings.Of<SilkwormParams>().levels == nullptr)
     return kErrorInvalidArgument;
-  const Result result = ForFaces(context, context->settings.Of<SilkwormParams>().levels, source, destination,
-                                 [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
-                                   return LyingSilkworm_ProcessFace(context->mem_mgr, eyes, level, image);
-                                 });
-  return result == kErrorLandmarkCount ? Result(kOk) : result;  // such a face is no failure here
+  return ForFaces(context, context->settings.Of<SilkwormParams>().levels, source, destination, kOk,
+                  [&](int64_t, const Eyes& eyes, int64_t level, const BK_Image& image) {
+                    return LyingSilkworm_ProcessFace(context->mem_mgr, eyes, level, image);
+                  });
 }
