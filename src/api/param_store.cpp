@@ -173,7 +173,7 @@ void Belvista_ParamStore::SetLevel(int32_t feature_id, int32_t level, uint32_t f
       s.eDeblemish.quick_mode = 0;
       break;
     case FEATURE_SHINE_REMOVAL:
-      s.eRemoveShine.strength = 85;
+      s.eRemoveShine.strength = kShineStrength;
       break;
     case FEATURE_SKIN_GLOSS:
       s.eSkinGloss.levels2[face] = held;

@@ -156,7 +156,10 @@ class Parser {
     if (kind == 2 && !ReadEncoded(row, &record)) return false;
     if (!reader_.ok()) return false;
     if (!memory) Nimbrel_Log("configuration: no memory for the material of tag %u", row.tag);
-    if (record.image.format != 0 && memory) {
+    const auto has_pixels = [](int32_t pitch) { return pitch > 0; };  // not where a picture couldn't be decoded
+    const int32_t* const pitches = record.image.pitch;
+    const bool whole = std::all_of(pitches, pitches + MaterialPlanes(record.image.format), has_pixels);
+    if (record.image.format != 0 && memory && whole) {
       DropFaceMakeup(&engine_);
       std::swap(*slot, record);
     }
@@ -214,8 +217,9 @@ class Parser {
       record->image.height = static_cast<int32_t>(height);
     }
     if (width != record->image.width || height != record->image.height) return false;
-    if (bits == 8) record->image.format = 17 + static_cast<uint32_t>(plane);
-    if (bits == 24) record->image.format = 51;
+    if (plane > 0 && (bits == 24 || record->image.format == kMaterialColour)) return false;  // colours are one plane
+    if (bits == 8) record->image.format = kMaterialGrey + static_cast<uint32_t>(plane);
+    if (bits == 24) record->image.format = kMaterialColour;
     if (bits == 8 || bits == 24) record->image.pitch[plane] = static_cast<int32_t>(BK_Align4(width * bits / 8));
     return true;
   }
@@ -254,6 +258,7 @@ Result Nimbrel_ParseConfig(EngineContext* engine, FeatureSettings* settings, con
   if (engine == nullptr || settings == nullptr) return kBadArgument;
   if (buffer == nullptr || size <= 0) return kOk;
   *settings = {};
+  settings->eRemoveShine.strength = kShineStrength;  // no entry brings it
   return Parser(engine, settings, buffer, size).Run();
 }
 

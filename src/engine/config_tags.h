@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "engine/settings.h"
+#include "makeup/template.h"
 
 enum class ConfigColours : uint8_t {
   kNone,
@@ -89,11 +90,12 @@ inline constexpr ConfigTag kConfigTags[] = {
 
 // Planes of a material by its format; 0 for codes that bring no pixels.
 inline int MaterialPlanes(uint32_t format) {
-  if (format >= 17 && format <= 20) return static_cast<int>(format) - 16;
-  return format >= 51 && format <= 53 ? static_cast<int>(format) - 50 : 0;
+  const uint32_t first = format < kMaterialColour ? kMaterialGrey : kMaterialColour;
+  const uint32_t last = format < kMaterialColour ? kMaterialLastGrey : kMaterialLastColour;
+  return format >= first && format <= last ? static_cast<int>(format - first) + 1 : 0;
 }
 // The least bytes in a row of one plane.
 inline int64_t MaterialRow(const ConfigTag& row, uint32_t format, int plane, int64_t width) {
-  const bool colours = format == 51 || (format > 51 && plane == row.colour_plane);
+  const bool colours = format == kMaterialColour || (format > kMaterialColour && plane == row.colour_plane);
   return colours ? width * 3 : width;
 }

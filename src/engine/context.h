@@ -66,6 +66,7 @@ struct EngineContext {
 void Nimbrel_FreeTemplate(TMemHandle memory, MakeupTemplate* material);
 // Makeup contexts may point into templates: forget them before a template goes. The next picture makes them anew.
 void DropFaceMakeup(EngineContext* engine);
+void DropMakeup(EngineContext* engine);  // also the context that all faces share
 
 // ---- Image records -------------------------------------------------------------------------------------------------
 

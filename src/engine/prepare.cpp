@@ -195,6 +195,7 @@ Result Prepare(EngineContext* engine, const ImageDesc& image, const LandmarkSet*
 
   engine->skin_mask_view = {};
   const EngineImage view = Nimbrel_ConvertImage(&image);
+  if ((flags & kFrameVideo) == 0) DropMakeup(engine);  // it steadies eyes from frame to frame; photos stand alone
   PrepareSharedMakeup(engine);
   if (PrepareCorvane(engine, view) == kErrorNoMemory) return kErrorNoMemory;
   PrepareMakeup(engine, image);

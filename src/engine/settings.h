@@ -39,6 +39,8 @@ struct LevelsBlock {
   PerFaceLevels levels;
 };
 
+inline constexpr int64_t kShineStrength = 85;  // of shine removal, whoever switches it on; at 0 it does nothing
+
 // Pointers are borrowed. Colours have red in bits 0 to 7.
 // clang-format off
 struct FeatureSettings {

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr uint32_t kFirstGrey = 17, kLastGrey = 20, kColour = 51;  // the formats whose pixels a pack can hold
-
 struct Record {
   uint32_t type = 0, colour_count = 0;
   const uint8_t* colours = nullptr;
@@ -30,8 +28,9 @@ bool Read(ByteReader* reader, Record* out) {
   if (!reader->ok() || width > INT32_MAX || height > INT32_MAX) return false;
   image.width = static_cast<int32_t>(width);
   image.height = static_cast<int32_t>(height);
-  const bool grey = image.format >= kFirstGrey && image.format <= kLastGrey, colour = image.format == kColour;
-  const uint32_t planes = grey ? image.format - kFirstGrey + 1 : colour ? 1 : 0;
+  const bool grey = image.format >= kMaterialGrey && image.format <= kMaterialLastGrey,
+             colour = image.format == kMaterialColour;
+  const uint32_t planes = grey ? image.format - kMaterialGrey + 1 : colour ? 1 : 0;
   for (uint32_t i = 0; i < planes; ++i) {
     const uint32_t pitch = reader->Word();
     if (pitch > INT32_MAX || pitch < int64_t{width} * (colour ? 3 : 1)) return false;

@@ -17,8 +17,16 @@
 
 #include "belvista/belvista.h"
 
+// The formats in which configurations and packs bring materials.
+enum MaterialFormat : uint32_t {
+  kMaterialGrey = 17,  // one plane; the numbers after it: two to four
+  kMaterialLastGrey = 20,
+  kMaterialColour = 51,  // three bytes a pixel in one plane; the numbers after it: with one or two grey planes
+  kMaterialLastColour = 53,
+};
+
 struct MakeupTemplate {
-  ImageDesc image;  // format: 17 to 20 for one to four grey planes, 51 to 53 packed, or another makeup number
+  ImageDesc image;             // format: a MaterialFormat or another makeup number
   const int32_t (*points)[2];  // x, y
   int64_t point_count;
   char name[32];  // with its closing zero; may be empty

@@ -152,6 +152,7 @@ TEST(Configuration, TruncatedAtEveryByte) {
   }
   EXPECT_EQ(Parse(engine.get(), &settings, writer.bytes), 0);
   EXPECT_EQ(settings.eTeethWhite.levels[9], 30);
+  EXPECT_EQ(settings.eRemoveShine.strength, kShineStrength);
   EXPECT_EQ(settings.eEyeShadow.colour_count, 3);
   EXPECT_EQ(std::string(settings.eEyeShadow.tmpl->name).size(), 31u);
   EXPECT_STREQ(engine->config_label, "odd");
@@ -196,7 +197,10 @@ TEST(Configuration, HandsEncodedPicturesToTheDecoder) {
   const Case kCases[] = {{{"grey", "grey too"}, 0, 18, 4},
                          {{"colour"}, 0, 51, 12},
                          {{"x cannot be read"}, 0, 0, 0},
+                         {{"x", "grey"}, 0, 0, 0},
                          {{"grey", "wider"}, kErrorBadConfigEntry, 0, 0},
+                         {{"colour", "grey"}, kErrorBadConfigEntry, 0, 0},
+                         {{"grey", "colour"}, kErrorBadConfigEntry, 0, 0},
                          {{"Orb\x28\x3D\x23\x3F"}, 0, 17, 4}};  // "grey", scrambled
   for (const Case& c : kCases) {
     const Engine engine = MakeEngine();
