@@ -28,8 +28,6 @@ enum Import : uint8_t {
   kNothing = 8,
 };
 
-constexpr SettingsField kNoField = {};
-
 struct FeatureRow {
   int32_t id;
   SettingsField level;

@@ -4,14 +4,11 @@
 
 #include "corvane/landmark_masks.h"
 #include "kit/curve.h"
+#include "kit/geometry.h"
 #include "kit/mask.h"
 #include "platform/saturate.h"
 
 namespace {
-
-kit::Point Middle(kit::Point a, kit::Point b) {
-  return {static_cast<int32_t>((int64_t{a.x} + b.x) / 2), static_cast<int32_t>((int64_t{a.y} + b.y) / 2)};
-}
 
 class CurvePoints {
  public:

@@ -89,8 +89,9 @@ void SetAutoSkinTone(Pass& pass) {
 void SmoothSkin(Pass& pass) {
   CorvaneContext* c = pass.engine.corvane;
   const auto& s = pass.settings().eSkinSoften;
+  constexpr uint32_t kModes[] = {kFrameSmoothing0, kFrameSmoothing1, kFrameSmoothing2};  // any other is mode 3
   const uint32_t wanted = pass.engine.frame_flags & kFrameSmoothingMask;
-  SkinSoften_SetMode(c, wanted == 0x300 ? 0 : wanted == 0x200 ? 1 : wanted == 0x100 ? 2 : 3);  // answers the old mode
+  SkinSoften_SetMode(c, std::find(kModes, kModes + 3, wanted) - kModes);  // answers the old mode
   LOGGED(SkinSoften_SetLevels(c, s.levels));
   LOGGED(SkinSoften_SetColor(c, static_cast<uint64_t>(s.colour)));
   LOGGED(SkinSoften_SetGlobalLevel(c, 50));

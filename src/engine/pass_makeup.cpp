@@ -18,7 +18,7 @@ void SetFaceMask(Pass& pass) {
   const EngineImage& seen = pass.engine.skin_mask_view;
   if (seen.buffer == nullptr) return;
   ImageDesc mask = {};
-  mask.format = 17;
+  mask.format = kMaterialGrey;
   mask.width = seen.width;
   mask.height = seen.height;
   mask.plane[0] = seen.buffer;

@@ -13,7 +13,6 @@ namespace {
 constexpr float kNothing = 1e-6f;
 
 using Vector = kit::FloatPoint;
-float Length(Vector a) { return BK_FastSqrt(a.x * a.x + a.y * a.y); }
 Vector ToVector(kit::Point p) { return {static_cast<float>(p.x), static_cast<float>(p.y)}; }
 
 // Columns or rows from a to b, whichever are more.

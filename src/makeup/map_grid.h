@@ -11,10 +11,7 @@
 
 namespace makeup {
 
-inline float Dot(MkPoint a, MkPoint b) { return a.x * b.x + a.y * b.y; }
-inline float Length(MkPoint a) { return BK_FastSqrt(Dot(a, a)); }
 inline MkPoint QuarterTurn(MkPoint a) { return {-a.y, a.x}; }
-inline MkPoint Middle(MkPoint a, MkPoint b) { return (a + b) / 2; }
 inline MkPoint Rounded(MkPoint a) { return {std::trunc(a.x + 0.5f), std::trunc(a.y + 0.5f)}; }
 
 // Turns, scales and moves one segment onto another.

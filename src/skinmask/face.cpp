@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "face/landmarks.h"
-#include "kit/fast_math.h"
+#include "kit/geometry.h"
 #include "platform/saturate.h"
 
 namespace skinmask {
@@ -16,8 +16,6 @@ constexpr float kRadians = 3.1415927f / 180;
 
 int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
 int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
-
-kit::Point Middle(kit::Point a, kit::Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
 // From the line through the middles of both eyes; `count` tells how the landmarks are ordered.
 int64_t RollFrom(const kit::Point* points, int64_t count) {

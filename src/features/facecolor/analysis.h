@@ -10,7 +10,6 @@
 
 namespace facecolor {
 
-inline kit::Point Middle(kit::Point a, kit::Point b) { return (a + b) / 2; }
 // Moved away from `other` by a part of their distance.
 inline kit::Point Beyond(kit::Point p, kit::Point other, int32_t divisor) { return p + (p - other) / divisor; }
 

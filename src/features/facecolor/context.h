@@ -26,7 +26,6 @@ struct FaceColorContext {
 
   int64_t last_scores[4] = {};  // of the first faces of a video
 
-  const int32_t* RectOf(int64_t face) const { return rects ? rects[face] : nullptr; }
   int64_t RollOf(int64_t face) const { return rolls ? rolls[face] : 0; }
 };
 

@@ -6,7 +6,6 @@
 namespace gloss {
 
 using Point = kit::FloatPoint;
-inline Point Middle(Point a, Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
 // Nothing but points, so that all can be moved in one loop.
 struct KeyPoints {

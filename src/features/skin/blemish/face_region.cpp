@@ -22,7 +22,6 @@ kit::Point Truncated(FloatPoint v) { return {SaturatingTruncate<int32_t>(v.x), S
 
 // Moved away from `other` by a share of their distance.
 FloatPoint Beyond(FloatPoint p, FloatPoint other, float share) { return p + (p - other) * share; }
-FloatPoint Middle(FloatPoint a, FloatPoint b) { return (a + b) * 0.5f; }
 
 // The landmarks in a plane's pixels, and polygons into that plane.
 class Painter {
