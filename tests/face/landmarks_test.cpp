@@ -302,6 +302,23 @@ TEST(Landmarks, OneBadFaceDoesNotHideTheOthers) {
   EXPECT_EQ(0, tracker.found->count);
 }
 
+// Two boxes half beside each other are two faces, unless the points of both come to lie on one.
+TEST(Landmarks, OneFaceIsNotMeasuredTwice) {
+  FakeNetworks networks;
+  const GreyPicture picture(400, 400);
+  Tracker tracker;
+  networks.boxes = {{1, 0.9f, 0.2f, 0.2f, 0.5f, 0.5f}, {1, 0.8f, 0.35f, 0.2f, 0.65f, 0.5f}};
+  EXPECT_EQ(0, tracker.Still(picture.desc));
+  EXPECT_EQ(2, tracker.found->count);
+  networks.runs.clear();
+  networks.answer = [&](Net net, const void*, float* const* out) {
+    if (net != Net::kInitial || networks.runs[net] != 2) return;
+    for (int i = 0; i < 29; ++i) out[0][2 * i] = -0.15f * 64 / (1.3f * 0.3f);
+  };
+  EXPECT_EQ(0, tracker.Still(picture.desc));
+  EXPECT_EQ(1, tracker.found->count);
+}
+
 // From a frame of 40 x 30 pixels to the one in which its faces lie as the code says.
 TEST(Landmarks, TurnByTheirCode) {
   const std::pair<uint32_t, face::Point> cases[] = {{1, {3, 4}}, {2, {4, 36}}, {3, {25, 3}}, {4, {36, 25}}};
