@@ -79,7 +79,7 @@ class Walker {
         Nimbrel_Log("step %d, %s: skipped", number_, step.name);
       } else {
         const int64_t start = Nimbrel_GetTime();
-        Guard(step.name, [&] { step.run(pass_); });
+        Guard(step.name, [&] { step.around.count > 0 ? PaintVisible(pass_, step) : step.run(pass_); });
         const int spent = static_cast<int>(Nimbrel_GetTime() - start);
         if (section.each_face)
           Nimbrel_Log("step %d, %s, face %d: %d ms", number_, step.name, pass_.face, spent);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <stdexcept>
@@ -42,7 +43,8 @@ class Pass : public testing::Test {
       faces.rect[face] = {10, 10, 50, 50};
       sets[face] = {points_, 154, nullptr};
     }
-    for (int i = 0; i < 154; ++i) points_[i][0] = points_[i][1] = 20 + static_cast<float>(i) / 8;
+    for (int i = 0; i < 154; ++i)
+      for (int axis = 0; axis < 2; ++axis) points_[i][axis] = kCanonicalFace[i % 122][axis] / 8;
     ASSERT_EQ(Nimbrel_PrepareFrame(engine.get(), &picture, &faces, sets, nullptr, nullptr, nullptr, kFrameStill), 0);
     heard.clear();
   }
@@ -94,6 +96,24 @@ TEST_F(Pass, WithoutFacesOnlyWhatNeedsNone) {
   EXPECT_EQ(Steps(), "face reshaping; ");
 }
 
+// A hand before the left half of a grey face.
+TEST_F(Pass, WhatCoversAFaceStaysUnpainted) {
+  Prepare(1);
+  EngineLandmarks& face = engine->feature_landmarks[0];
+  for (int i = 0; i < face.count; ++i) face.hidden[i] = face.point[i][0] < kSide / 2;
+  std::vector<uint8_t> ink(20 * 10);
+  const int32_t ends[3][2] = {{0, 9}, {10, 0}, {19, 9}};
+  const MakeupTemplate liner = {{17, 20, 10, 0, {ink.data()}, {20}}, ends, 3, ""};
+  settings.eEyeLiner.upper_tmpl = &liner;
+  settings.eEyeLiner.state = settings.eLipstick.state = kStateOn;
+  settings.eEyeLiner.levels[0] = settings.eLipstick.levels[0] = 100;
+  ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  for (const int i : {22 * kSide, 40 * kSide}) {  // eyes, mouth
+    EXPECT_EQ(picture.plane[0][i + 27], 120);
+    EXPECT_LT(picture.plane[0][i + 37], 120);
+  }
+}
+
 TEST_F(Pass, AStepThatThrowsDoesNotStopIt) {
   Prepare(1);
   engine::SetTestStep([](ImageDesc&) { throw std::runtime_error("on purpose"); });
@@ -105,10 +125,7 @@ TEST_F(Pass, AStepThatThrowsDoesNotStopIt) {
 // Of two faces the first has no landmarks that make sense.
 TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
   Prepare(2);
-  for (int face = 0; face < 2; ++face)
-    for (int i = 0; i < 122; ++i)
-      for (int axis = 0; axis < 2; ++axis)
-        engine->tracked_landmarks[face].point[i][axis] = face == 0 && i > 0 ? NAN : kCanonicalFace[i][axis] / 8;
+  for (int i = 1; i < 122; ++i) engine->tracked_landmarks[0].point[i][0] = NAN;
   for (int y = 0; y < kSide; ++y)
     for (int x = 0; x < kSide; ++x) picture.plane[0][y * kSide + x] = static_cast<uint8_t>(4 * x);
   const std::vector<uint8_t> before(picture.plane[0], picture.plane[0] + kSide * kSide);
