@@ -71,8 +71,8 @@ void FindAndMeasure(benchmark::State& state) {
 void NetworksPeer(benchmark::State& state) {
   TheStill();
   std::vector<std::pair<OpenCvNet, cv::Mat>> networks;
-  for (const face::Net net : {face::Net::kBox3Any, face::Net::kVerify, face::Net::kInitial, face::Net::kMain,
-                              face::Net::kIris, face::Net::kIris}) {
+  for (const face::Net net : {face::Net::kBox3Any, face::Net::kVerify, face::Net::kBox5Upright, face::Net::kInitial,
+                              face::Net::kMain, face::Net::kIris, face::Net::kIris}) {
     const face::NetRow& row = face::RowOf(net);
     const std::string name = std::string("networks/") + row.file;
     const EmbeddedBytes words = EmbeddedFile(name + ".proto"), weights = EmbeddedFile(name + ".param");

@@ -116,6 +116,46 @@ TEST(Detector, MeasuresTheWayUpOnOtherLevels) {
   }
 }
 
+TEST(Detector, LooksAgainWhereItWasInDoubt) {
+  FakeNetworks networks;
+  std::vector<test::Row> second;
+  networks.answer = [&](Net net, const void*, float* const* out) {
+    if (net == Net::kBox5Upright) std::copy(second.begin(), second.end(), reinterpret_cast<test::Row*>(out[0]));
+    if (net == Net::kFivePoints) out[0][6] = out[0][8] = 10;  // the mouth lies right of the eyes
+  };
+  const GreyPicture picture(640, 640);
+  Detector detector;
+  FD_SetThreshold(detector.it, 3, 0.6f);
+  const auto look = [&]() -> const FD_Result& {
+    const FD_Result& found = detector.Detect(picture.desc, 5);
+    face::AddOverlookedFaces(nullptr, detector.it, picture.desc, 5);
+    return found;
+  };
+  const test::Row large = {1, 0.95f, 0.1f, 0.1f, 0.5f, 0.5f};
+  networks.boxes = {large};
+  EXPECT_EQ(1, look().count);
+  EXPECT_EQ(0, networks.runs[Net::kBox5Upright]) << "there was no doubt";
+
+  // A box between two small faces gives way to theirs. The large one is known, and so is somebody behind its shoulder.
+  networks.boxes = {large, {1, 0.92f, 0.38f, 0.38f, 0.58f, 0.58f}, {1, 0.7f, 0.62f, 0.6f, 0.68f, 0.66f}};
+  second = {
+      {1, 0.9f, 0.12f, 0.1f, 0.52f, 0.5f}, {1, 0.85f, 0.59f, 0.6f, 0.64f, 0.65f}, {1, 0.8f, 0.66f, 0.6f, 0.71f, 0.65f}};
+  const FD_Result& found = look();
+  ASSERT_EQ(4, found.count);
+  EXPECT_EQ((Box{64, 64, 320, 320}), BoxOf(found, 0));
+  EXPECT_EQ((Box{243, 243, 371, 371}), BoxOf(found, 1));
+  EXPECT_EQ((Box{377, 384, 409, 416}), BoxOf(found, 2));
+  EXPECT_EQ((Box{422, 384, 454, 416}), BoxOf(found, 3));
+
+  // Of a small one alone, only its points tell how it lies.
+  networks.boxes = {{1, 0.4f, 0.6f, 0.6f, 0.65f, 0.65f}};
+  second = {{1, 0.8f, 0.6f, 0.7f, 0.65f, 0.75f}};
+  look();
+  ASSERT_EQ(1, found.count);
+  EXPECT_EQ(2, found.code[0]);
+  EXPECT_EQ((Box{448, 384, 480, 416}), BoxOf(found, 0));
+}
+
 TEST(Detector, RefusesBadArguments) {
   FakeNetworks networks;
   GreyPicture picture(100, 100), low(100, 47);

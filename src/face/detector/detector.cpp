@@ -30,7 +30,8 @@ constexpr FD_BoxNet kBoxNets[] = {
 constexpr int kBoxNetCount = 6;
 constexpr int32_t kRows = 200;  // detections a box network may answer with
 constexpr int32_t kTensor = 3 * 256 * 256;
-constexpr float kOverlapLimit = 0.65f;
+constexpr float kOverlapLimit = 0.65f;  // boxes that share more show one face
+constexpr float kSmallLimit = 0.3f;     // small ones in a second look: the first may have put a box between two faces
 
 // How a candidate's way up is reported.
 constexpr int32_t kReported[] = {0, 1, 2, 4, 3};
@@ -49,10 +50,10 @@ Square SquareAround(const float box[4]) {
 
 struct FaceDetector {
   int32_t level = 0, max_faces = 0;
-  Network nets[8];  // made when first needed, but for those of level 3
-  float threshold[kBoxNetCount] = {};
+  Network nets[8];                     // made when first needed, but for those of level 3
+  float threshold[kBoxNetCount] = {};  // what scores less may be a face, but isn't reported
   MemBlock<float> tensor;
-  MemBlock<FD_Candidate> candidates;  // twice as many as faces are reported
+  MemBlock<FD_Candidate> candidates;  // room for two passes; each sees up to twice as many as are reported
   int32_t count = 0;
 
   FD_Result result{};
@@ -83,7 +84,9 @@ void Untransform(int32_t transform, float n, float b[4], int32_t* way) {
   if (transform == 3) set(n - low, l, n - t, r, 4);
 }
 
-void FD_SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const float box[4]) {
+// Adds what it finds until there are `most` candidates.
+void FD_SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const float box[4],
+                  int64_t most) {
   constexpr int32_t kTransforms[] = {0, 1, 3, 2};
   const FD_BoxNet& row = kBoxNets[which];
   const int32_t transform = code < 4 ? kTransforms[code] : 0;
@@ -96,8 +99,7 @@ void FD_SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageD
   const auto side = static_cast<float>(face::RowOf(row.net).side);
   const float scale = square.side / side;
   const float* found = net.output(0);  // label, score, left, top, right, bottom in parts of the input; best first
-  for (int32_t i = 0; i < kRows && found[1] != 0 && detector->count < detector->candidates.size(); ++i, found += 6) {
-    if (!(found[1] >= detector->threshold[which])) continue;
+  for (int32_t i = 0; i < kRows && found[1] > 0 && detector->count < most; ++i, found += 6) {
     FD_Candidate candidate{};
     candidate.score = found[1];
     candidate.way = SaturatingTruncate<int32_t>(found[0]);
@@ -109,8 +111,9 @@ void FD_SearchBox(FaceDetector* detector, int which, uint32_t code, const ImageD
   }
 }
 
-// Sorts the candidates, best first, and drops those that lie on a better one.
-void FD_SuppressOverlaps(FaceDetector* detector) {
+// Sorts the candidates, best first, and drops those that lie on a better one. That is a face if one of them was. Boxes
+// of up to `small` pixels may share less.
+void FD_SuppressOverlaps(FaceDetector* detector, float small) {
   FD_Candidate* const list = detector->candidates.get();
   for (int32_t i = 1; i < detector->count; ++i)
     for (int32_t j = i; j > 0 && list[j].score > list[j - 1].score; --j) std::swap(list[j], list[j - 1]);
@@ -119,7 +122,9 @@ void FD_SuppressOverlaps(FaceDetector* detector) {
     bool free = true;
     for (int32_t j = 0; j < kept && free; ++j) {
       const face::Overlap overlap = face::OverlapOf(list[j].box, list[i].box);
-      free = std::max(overlap.joined, overlap.covered) <= kOverlapLimit;
+      const bool both_small = std::max(SquareAround(list[j].box).side, SquareAround(list[i].box).side) <= small;
+      free = std::max(overlap.joined, overlap.covered) <= (both_small ? kSmallLimit : kOverlapLimit);
+      if (!free) list[j].is_face |= list[i].is_face;
     }
     if (free) list[kept++] = list[i];
   }
@@ -179,7 +184,7 @@ void WriteResult(FaceDetector* detector, uint32_t code) {
 Result FD_InitNets(TMemHandle memory, FaceDetector* detector) {
   const int64_t n = detector->max_faces;
   detector->tensor = MemBlock<float>(memory, kTensor);
-  detector->candidates = MemBlock<FD_Candidate>::Zeroed(memory, 2 * n);
+  detector->candidates = MemBlock<FD_Candidate>::Zeroed(memory, 4 * n);
   detector->whole_numbers = MemBlock<int32_t>::Zeroed(memory, 16 * n);
   detector->scores = MemBlock<float>::Zeroed(memory, n);
   if (!detector->tensor || !detector->candidates || !detector->whole_numbers || !detector->scores) return kFaceNoMemory;
@@ -194,21 +199,24 @@ Result FD_InitNets(TMemHandle memory, FaceDetector* detector) {
   return kOk;
 }
 
-// One pass with a network of the right level: search, merge, look closer, report.
-void FD_RunPass(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const FD_BoxList& search) {
-  detector->count = 0;
+// One pass with a network of the right level: search, merge with the faces of the pass before, look closer.
+void FD_RunPass(FaceDetector* detector, int which, uint32_t code, const ImageDesc& picture, const FD_BoxList& search,
+                float small) {
+  FD_Candidate* const list = detector->candidates.get();
+  const auto refused = [](const FD_Candidate& candidate) { return !candidate.is_face; };
+  detector->count = static_cast<int32_t>(std::remove_if(list, list + detector->count, refused) - list);
+  const int64_t most = std::min(detector->count + int64_t{2} * detector->max_faces, detector->candidates.size());
   for (int32_t i = 0; i < search.count; ++i) {
     float box[4];
     for (int side = 0; side < 4; ++side) box[side] = static_cast<float>(search.box[i][side]);
-    FD_SearchBox(detector, which, code, picture, box);
+    FD_SearchBox(detector, which, code, picture, box, most);
   }
-  FD_SuppressOverlaps(detector);
+  FD_SuppressOverlaps(detector, small);
   for (int32_t i = 0; i < detector->count; ++i) {
-    FD_Candidate& candidate = detector->candidates[i];
-    if (kBoxNets[which].refine) Refine(detector, picture, &candidate);
-    candidate.is_face = Verify(detector, picture, candidate);
+    if (list[i].is_face) continue;
+    if (kBoxNets[which].refine) Refine(detector, picture, &list[i]);
+    list[i].is_face = list[i].score >= detector->threshold[which] && Verify(detector, picture, list[i]);
   }
-  WriteResult(detector, code);
 }
 
 }  // namespace
@@ -260,9 +268,40 @@ Result FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const
 
   const int32_t whole[4] = {0, 0, picture->width, picture->height};
   const FD_BoxList everywhere{1, &whole};
-  FD_RunPass(detector, which, code, *picture, boxes != nullptr ? *boxes : everywhere);
+  detector->count = 0;
+  FD_RunPass(detector, which, code, *picture, boxes != nullptr ? *boxes : everywhere, 0);
+  WriteResult(detector, code);
   *result = &detector->result;
   return kOk;
+}
+
+void face::AddOverlookedFaces(TMemHandle memory, FaceDetector* detector, const ImageDesc& picture, uint32_t code) {
+  const FD_Result& result = detector->result;
+  const float small = static_cast<float>(std::max(picture.width, picture.height)) / 10;
+  // The code that all faces must share, or 0.
+  const int32_t shared = code < 4 ? static_cast<int32_t>(code) + 1 : code < 8 && result.count > 0 ? result.code[0] : 0;
+  bool likely[5] = {};  // the codes of faces that may have been overlooked
+  for (int32_t i = 0; i < detector->count; ++i) {
+    FD_Candidate candidate = detector->candidates[i];
+    const bool is_small = SquareAround(candidate.box).side <= small;
+    const bool lies_otherwise = shared != 0 && shared != kReported[candidate.way];
+    if (!is_small && (candidate.is_face || lies_otherwise)) continue;
+    if (shared == 0 && is_small) {  // the first look only guesses how it lies
+      if (detector->Need(memory, Net::kFivePoints) != kOk) return;
+      Refine(detector, picture, &candidate);
+    }
+    likely[shared != 0 ? shared : kReported[candidate.way]] = true;
+  }
+
+  constexpr int kFine = 0;  // of kBoxNets: level 5, upright
+  const int32_t whole[4] = {0, 0, picture.width, picture.height};
+  for (uint32_t way = 0; way < 4; ++way) {
+    if (!likely[way + 1]) continue;
+    if (detector->Need(memory, kBoxNets[kFine].net) != kOk) return;
+    FD_RunPass(detector, kFine, way, picture, {1, &whole}, small);
+  }
+  WriteResult(detector, code);
+  detector->net(kBoxNets[kFine].net) = Network();  // its 6 MB would last through the whole retouch
 }
 
 const FD_Candidate* face::GetCandidates(const FaceDetector* detector, int32_t* count) {

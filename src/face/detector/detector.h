@@ -41,6 +41,15 @@ int32_t FD_SetThreshold(FaceDetector* detector, int32_t level, float threshold);
 Result FD_Detect(TMemHandle memory, FaceDetector* detector, uint32_t code, const ImageDesc* picture, FD_Result** result,
                  const FD_BoxList* boxes, const int32_t* reserved);
 
+namespace face {
+
+// The second look at a still, with the picture and code of the FD_Detect before. Level 3 sees faces below a fifteenth
+// of the picture badly. Where it was in doubt or found a small face, the whole picture is searched again at level 5,
+// and the result holds the faces of both. Without memory for that it stays as it was.
+void AddOverlookedFaces(TMemHandle memory, FaceDetector* detector, const ImageDesc& picture, uint32_t code);
+
+}  // namespace face
+
 // For tools: what the last pass looked at more closely, best first, also what it then refused.
 struct FD_Candidate {
   float box[4];  // left, top, right, bottom
@@ -48,7 +57,7 @@ struct FD_Candidate {
   int32_t way;  // eyes to mouth point down in 1, right in 2, up in 3, left in 4
   int32_t angle;
   int32_t points[10];
-  bool is_face;  // what the verification network says
+  bool is_face;  // it scores enough, and the verification network agrees
 };
 
 namespace face {

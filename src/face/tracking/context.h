@@ -59,8 +59,9 @@ int32_t NeedContexts(LT_Context* tracker, int32_t count);
 
 }  // namespace face
 
-// Runs the detector on the picture. `code` 0 to 8 as in FD_Detect.
-Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* found);
+// Runs the detector on the picture, on a still with a second look. `code` 0 to 8 as in FD_Detect.
+Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, face::RunKind kind,
+                      LT_FaceList* found);
 // Measures every face of a list into the tracker's results, several side by side. Of a video's frame only five.
 void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, face::RunKind kind);
 

@@ -56,7 +56,7 @@ bool SameFace(const LT_FaceResult& a, const LT_FaceResult& b) {
 
 Result ProcessStill(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FrameResult* out) {
   LT_FaceList faces;
-  if (const Result problem = LT_DetectFaces(tracker, picture, code, &faces); problem != kOk)
+  if (const Result problem = LT_DetectFaces(tracker, picture, code, face::kStill, &faces); problem != kOk)
     __android_log_print(ANDROID_LOG_ERROR, kTag, "the face detector answers 0x%x",
                         static_cast<unsigned>(int64_t{problem}));
   tracker->video.status = kLtNoFace;
@@ -85,11 +85,13 @@ LT_Context::~LT_Context() {
   TMemFree(memory, reserved);
 }
 
-Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_FaceList* faces) {
+Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, face::RunKind kind,
+                      LT_FaceList* faces) {
   faces->count = 0;
   FD_Result* found = nullptr;
   const Result result = FD_Detect(tracker->memory, tracker->detector, code, &picture, &found, nullptr, nullptr);
   if (result != kOk) return kLtDetector + 16 * result;
+  if (kind == face::kStill) face::AddOverlookedFaces(tracker->memory, tracker->detector, picture, code);
   faces->count = std::min(found->count, tracker->max_faces);
   for (int32_t i = 0; i < faces->count; ++i) {
     std::copy_n(found->box[i], 4, faces->box[i]);

@@ -23,7 +23,7 @@ Result Detect(LT_Context* tracker, const ImageDesc& picture, uint32_t code, LT_F
   const face::VideoState& video = tracker->video;
   const bool far = video.status == 0 ? video.frame % 20 == 0 : video.frames_without % 2 == 0;
   FD_SetLevel(tracker->detector, far ? kLevelFar : kLevelNear);
-  return LT_DetectFaces(tracker, picture, code, found);
+  return LT_DetectFaces(tracker, picture, code, face::kVideo, found);
 }
 
 // The faces of the last frame, then those found now that none of them accounts for.
