@@ -34,8 +34,6 @@ Point2f onLine(Point2f from, Point2f way, std::span<const Point2f> line) {
   return meetsLine(from, way, line, along) ? from + way * float(along) : from;
 }
 
-double dot(Point2f a, Point2f b) { return double(a.x) * b.x + double(a.y) * b.y; }
-
 // The outline that nose and mouth draw before the cheek, from between the brows down to the chin.
 struct Silhouette {
   Point2f points[16];
