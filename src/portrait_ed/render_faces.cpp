@@ -10,15 +10,12 @@
 #include "tv/check.h"
 
 namespace portrait_ed {
-namespace {
 
-using face::landmarks::kLandmarks, face::landmarks::kJaw;
+using namespace face::landmarks;
+namespace {
 
 constexpr uint32_t kFormats[] = {BELVISTA_BGR888, BELVISTA_RGB888, BELVISTA_BGRA8888, BELVISTA_RGBA8888, BELVISTA_YUYV,
                                  kFormatYvyu,     BELVISTA_I420,   BELVISTA_YV12,     BELVISTA_NV12,     BELVISTA_NV21};
-
-// Dense points that lie between landmarks: built anew when the landmarks have moved.
-constexpr int kFirstDerived = kLandmarks, kEndDerived = 219;
 
 // How much of the automatic movement a landmark gets where only jaw and mouth may move. It fades in along the jaw.
 constexpr std::array<float, kLandmarks> reshapeBlendWeights = [] {
@@ -26,7 +23,7 @@ constexpr std::array<float, kLandmarks> reshapeBlendWeights = [] {
   for (int i = 6; i <= 30; ++i) weights[i] = 1;
   weights[4] = weights[32] = 0.3f;
   weights[5] = weights[31] = 0.6f;
-  for (int i = 93; i <= 112; ++i) weights[i] = 1;
+  for (int i = kMouthLeft; i < kInnerLips.end(); ++i) weights[i] = 1;
   return weights;
 }();
 
@@ -102,7 +99,8 @@ void FollowLandmarks(const FaceState& face, const PortraitEditor& editor, const 
       dense.row<float>(i)[axis] += moved.row<float>(i)[axis] - face.canonicalLandmarks.row<float>(i)[axis];
   tv::Mat derived;
   buildDenseLandmarks(derived, moved, face.rotationClass, face.variant);
-  for (int i = kFirstDerived; i < kEndDerived; ++i) std::copy_n(derived.row<float>(i), 2, dense.row<float>(i));
+  // Built points that lie between landmarks go with them.
+  for (int i = kLandmarks; i < kRing.first; ++i) std::copy_n(derived.row<float>(i), 2, dense.row<float>(i));
 }
 
 // The modifiers work in the frame of the mean face. Answers whether one of them had something to do.

@@ -168,8 +168,8 @@ TEST(Editor, LeavesCoveredRegions) {
   const Editor editor = Create();
   Scene scene;
   scene.AddFace({{"nose_augment_shape", 100}, {"nose_augment_light", 100}});
-  std::fill_n(scene.covered.begin() + 81, 12, 1.0f);
-  std::fill_n(scene.covered.begin() + 115, 5, 1.0f);
+  std::fill_n(scene.covered.begin() + kNose.first, kNose.count, 1.0f);
+  std::fill_n(scene.covered.begin() + kNoseRidge.first, kNoseRidge.count, 1.0f);
   EXPECT_EQ(scene.Draw(*editor), 0);
   EXPECT_EQ(scene.bgr, Scene().bgr);
 }

@@ -16,6 +16,8 @@
 
 namespace portrait_ed {
 
+using namespace face::landmarks;
+
 // The points of a table "index,x,y,x,y ..." with a heading; `face` counts the pairs.
 inline std::vector<Point2f> readPoints(const std::string& path, int face = 0) {
   std::ifstream file(BELVISTA_SOURCE_DIR "/" + path);

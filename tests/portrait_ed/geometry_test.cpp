@@ -53,7 +53,7 @@ TEST(Gates, CloseOutsideThePictureAndNearTheNose) {
     for (int i = 0; i < kFactorCount; ++i) EXPECT_EQ(gates.of[i], i == kAutoFaceReshape ? 1 : 0) << i;
   }
   std::vector<Point2f> face = portrait();
-  for (int i = 93; i <= 112; ++i) face[i] += (face[119] - face[96]) * 0.95f;
+  for (int i = kMouthLeft; i < kInnerLips.end(); ++i) face[i] += (face[kNoseBase] - face[kUpperLipTop]) * 0.95f;
   const Gates gates(face, 0);
   EXPECT_LT(gates.of[kNoseAugment], 0.5f);
   EXPECT_EQ(gates.of[kLipPlump], 0);
@@ -65,10 +65,10 @@ TEST(Measures, LookingDownAndBorders) {
   const float level[3] = {0, 0, 0}, held_low[3] = {0, 0, -23};
   int variant;
   const double unit = meanBridgeSegmentLength(face.data());
-  const Point2f up = unitVector(face[102] - face[18]);
+  const Point2f up = unitVector(face[kLowerLipBottom] - face[kChin]);
   for (const auto& [gap, pose, expected] :
        {std::tuple{0.3, level, 0}, {0.5, level, -1}, {0.5, held_low, 0}, {0.7, held_low, -1}}) {
-    face[102] = face[18] + up * float(gap * unit);
+    face[kLowerLipBottom] = face[kChin] + up * float(gap * unit);
     EXPECT_EQ(classifyRotation(face.data(), &variant, pose), 0);
     EXPECT_EQ(variant, expected) << gap;
   }
@@ -78,9 +78,9 @@ TEST(Measures, LookingDownAndBorders) {
   std::vector<Point2f> moved = portrait();
   for (Point2f& point : moved) point.x -= 175;
   const PreparedFace cut(moved);
-  EXPECT_EQ(whole.measures.imageBorderWeights[0], 1);
-  EXPECT_EQ(cut.measures.imageBorderWeights[0], 0);
-  EXPECT_EQ(cut.measures.imageBorderWeights[36], 1);
+  EXPECT_EQ(whole.measures.imageBorderWeights[kJaw1], 1);
+  EXPECT_EQ(cut.measures.imageBorderWeights[kJaw1], 0);
+  EXPECT_EQ(cut.measures.imageBorderWeights[kJaw2], 1);
   float factors[kFactorCount];
   std::fill(std::begin(factors), std::end(factors), 1.0f);
   applyBorderClearanceFactors(factors, cut.dense.data(), 512, 512);
@@ -90,7 +90,7 @@ TEST(Measures, LookingDownAndBorders) {
 
 TEST(Measures, CoveredNoseCountsForTheNose) {
   float covered[kShelterCount] = {}, ratios[4];
-  std::fill(covered + 81, covered + 93, 1.0f);
+  std::fill_n(covered + kNose.first, kNose.count, 1.0f);
   extendShelterFlags(covered);
   regionShelterRatios(ratios, covered);
   EXPECT_GT(ratios[0], 0.8f);
@@ -134,9 +134,9 @@ Eigen::VectorXf vectorOf(const std::vector<Point2f>& points) {
 
 TEST(Alignment, FindsTurnScaleAndShift) {
   std::vector<Point2f> face = portrait(), target;
-  face.resize(kLandmarkCount);
+  face.resize(kLandmarks);
   for (Point2f p : face) target.push_back({0.6f * p.x - 0.8f * p.y + 10, 0.8f * p.x + 0.6f * p.y + 5});
-  target[113] = {-500, 900};  // a pupil pulls at nothing
+  target[kEye1Middle] = {-500, 900};  // an eye's middle pulls at nothing
   const Eigen::VectorXf goal = vectorOf(target);
   Eigen::VectorXf landmarks = vectorOf(face);
   Eigen::Matrix2f matrix;
@@ -149,8 +149,8 @@ TEST(Alignment, FindsTurnScaleAndShift) {
   EXPECT_NEAR(landmarks[5], goal[5], 0.02);
 
   Eigen::VectorXf mean = vectorOf(face), turned = goal;
-  turned[113] = 0.6f * face[113].x - 0.8f * face[113].y + 10;
-  turned[122 + 113] = 0.8f * face[113].x + 0.6f * face[113].y + 5;
+  turned[kEye1Middle] = 0.6f * face[kEye1Middle].x - 0.8f * face[kEye1Middle].y + 10;
+  turned[kLandmarks + kEye1Middle] = 0.8f * face[kEye1Middle].x + 0.6f * face[kEye1Middle].y + 5;
   float centre[2];
   for (Eigen::VectorXf* shape : {&mean, &turned}) {
     centerOnGroups(centre, *shape);
@@ -221,18 +221,18 @@ TEST(Solver, FindsTheBestMixture) {
 
 TEST(Smoothers, FollowSmallStepsAndRestartAfterJumps) {
   std::vector<Point2f> points = portrait();
-  points.resize(kLandmarkCount);
+  points.resize(kLandmarks);
   tv::Mat frame;
-  frame.wrap(kLandmarkCount, 2, tv::kF32, points.data());
+  frame.wrap(kLandmarks, 2, tv::kF32, points.data());
   LandmarkSmoother smoother;
   EXPECT_FALSE(smoother.update(frame));
-  const Point2f eye = points[60];
-  points[60].x += 1;
+  const Point2f eye = points[kEye1Top];
+  points[kEye1Top].x += 1;
   ASSERT_TRUE(smoother.update(frame));
-  EXPECT_NEAR(smoother.smoothed.row<Point2f>(60)->x, eye.x + 0.9f, 1e-3);
-  points[60].x = NAN;
+  EXPECT_NEAR(smoother.smoothed.row<Point2f>(kEye1Top)->x, eye.x + 0.9f, 1e-3);
+  points[kEye1Top].x = NAN;
   EXPECT_FALSE(smoother.update(frame));
-  points[60].x = eye.x;
+  points[kEye1Top].x = eye.x;
   EXPECT_TRUE(smoother.update(frame));  // the bad frame is forgotten
   for (Point2f& point : points) point.x += 50;
   EXPECT_FALSE(smoother.update(frame));

@@ -129,7 +129,7 @@ TEST_F(Templates, LibrarySetsThePointsThatTheMeshesHangOn) {
   }
   for (int i = 0; i < kTemplates; ++i) {
     const bool down = i == kTemplates - 1;
-    ASSERT_EQ(faces[i].size(), size_t{kLandmarkCount});
+    ASSERT_EQ(faces[i].size(), size_t{kLandmarks});
     Point2f dense[kDenseCount], sense[kMaxSenseCount];
     denseLandmarks(dense, faces[i].data(), down ? 0 : i);
     ASSERT_EQ(sensePoints(sense, dense, down ? 0 : i, down ? 0 : -1, true, nullptr), kSizes[i].controls);

@@ -32,7 +32,7 @@ int main() {
   std::fputs("record,index,x,y\n", points);
   std::fputs("record,from,to\n", edges);
   for (int i = 0; i < kTemplates; ++i) {
-    if (faces[i].size() != kLandmarkCount) return std::fprintf(stderr, "Face %d is incomplete\n", i + 1), 1;
+    if (faces[i].size() != kLandmarks) return std::fprintf(stderr, "Face %d is incomplete\n", i + 1), 1;
     const bool down = i == kTemplates - 1;
     Point2f dense[kDenseCount], sense[kMaxSenseCount];
     std::vector<SenseSegment> segments;

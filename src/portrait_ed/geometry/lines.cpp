@@ -47,6 +47,12 @@ Polyline gatherRun(const Point2f* points, int first, int last) {
   return line;
 }
 
+double runLength(const Point2f* points, int first, int last) {
+  double sum = 0;
+  for (int i = first; i < last; ++i) sum += distance(points[i], points[i + 1]);
+  return sum;
+}
+
 double distanceToPolyline(std::span<const Point2f> line, Point2f p) {
   if (line.empty()) return 0;
   if (line.size() == 1) return distance(line[0], p);
@@ -67,9 +73,9 @@ double distanceToPolyline(std::span<const Point2f> line, Point2f p) {
   return best;
 }
 
-double smallestDistance(std::span<const Point2f> line, const Point2f* points, std::initializer_list<int> indices) {
+double smallestDistance(std::span<const Point2f> line, std::span<const Point2f> points) {
   double smallest = std::numeric_limits<double>::max();
-  for (int index : indices) smallest = std::min(smallest, distanceToPolyline(line, points[index]));
+  for (Point2f point : points) smallest = std::min(smallest, distanceToPolyline(line, point));
   return smallest;
 }
 

@@ -61,12 +61,14 @@ class Polyline {
 Polyline gatherPoints(const Point2f* points, std::initializer_list<int> indices);
 // The landmarks from `first` to `last`, upwards or downwards.
 Polyline gatherRun(const Point2f* points, int first, int last);
+// How long the line through the landmarks is, upwards only.
+double runLength(const Point2f* points, int first, int last);
 
 // Signed: positive left of the line's way, and beyond both ends of every part. The smallest signed value counts, so a
 // part that sees the point on its wrong side wins over a nearer one. 0 for an empty line.
 double distanceToPolyline(std::span<const Point2f> line, Point2f p);
-// The smallest of several landmarks' signed distances.
-double smallestDistance(std::span<const Point2f> line, const Point2f* points, std::initializer_list<int> indices);
+// The smallest of several points' signed distances.
+double smallestDistance(std::span<const Point2f> line, std::span<const Point2f> points);
 // Unsigned, to the nearest place of the line. 0 for an empty line.
 double distanceToNearestPart(std::span<const Point2f> line, Point2f p);
 

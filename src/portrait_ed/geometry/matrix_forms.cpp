@@ -36,7 +36,7 @@ float* valuesOf(const tv::Mat& matrix, int rows) { return static_cast<float*>(da
 
 void mirrorLandmarks(tv::Mat& out, const tv::Mat& in) {
   if (in.elementSize() != 4 || in.cols < 1 || in.cols > 2) tv::fail(tv::kReshape, tv::ErrorCode::NotImplemented);
-  tv::check(in.rows == kLandmarkCount || in.rows >= kShelterCount, tv::kReshape, "landmarks.rows >= 199");
+  tv::check(in.rows == kLandmarks || in.rows >= kShelterCount, tv::kReshape, "landmarks.rows >= 199");
   in.copyTo(out);
   if (out.cols == 2) {
     mirrorRows(out.row<Point2f>(), out.rows);
@@ -46,11 +46,11 @@ void mirrorLandmarks(tv::Mat& out, const tv::Mat& in) {
 }
 
 int classifyRotation(const tv::Mat& landmarks, int* variant, const float pose[3]) {
-  return classifyRotation(pointsOf(landmarks, kLandmarkCount), variant, pose);
+  return classifyRotation(pointsOf(landmarks, kLandmarks), variant, pose);
 }
 
 double contourClearanceRatio(const tv::Mat& landmarks, FaceMeasures& face) {
-  return contourClearanceRatio(pointsOf(landmarks, kLandmarkCount), face);
+  return contourClearanceRatio(pointsOf(landmarks, kLandmarks), face);
 }
 
 void extendShelterFlags(tv::Mat& out, const tv::Mat& column, int) {
@@ -77,7 +77,7 @@ void computeImageBorderWeights(const tv::Mat& dense, int width, int height, Face
 
 void gateLevelsByFace(float factors[kFactorCount], const tv::Mat& landmarks, int width, int height,
                       const float pose[3]) {
-  gateLevelsByFace(factors, pointsOf(landmarks, kLandmarkCount), width, height, pose);
+  gateLevelsByFace(factors, pointsOf(landmarks, kLandmarks), width, height, pose);
 }
 
 tv::Mat matSubtract(const tv::Mat& a, const tv::Mat& b) {

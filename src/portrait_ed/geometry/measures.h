@@ -5,14 +5,13 @@
 // length every ratio is kNoRoom, which closes all gates. Landmarks are those of face/landmarks.h.
 #pragma once
 
+#include "face/landmarks.h"
 #include "portrait_ed/geometry/lines.h"
 #include "portrait_ed/geometry/preparation.h"
-#include "portrait_ed/names.h"
 
 namespace portrait_ed {
 
-inline constexpr int kLandmarkCount = 122;
-inline constexpr int kDenseCount = 288;
+using face::landmarks::Run, face::landmarks::kLandmarks;
 
 inline constexpr double kNoRoom = -1e30;
 
@@ -21,21 +20,22 @@ inline double ratioTo(double unit, double distance) { return unit > 1e-12 ? dist
 
 // yawRatio (-1 to 1, positive where the nose nears the image-left cheek), but not below 0.
 double positiveYawRatio(const Point2f* points);
-// The image-left inner eye corner beside the nose, the image-left nose wing within the cheek.
+// What a turned head leaves of its far side: from the nose to the inner eye corner (landmark 63), and from the cheek to
+// the nose (85).
 double gapRatio63(const Point2f* points);
 double gapRatio85(const Point2f* points);
 
 // Is an upper lid nearer than a tenth of the unit to its brow, or beyond it?
 bool browTooClose(const Point2f* points);
 
-// Weights from 0 (no room) to 1: upper lids below their brows, open lids, thickness of the lips.
+// Weights from 0 to 1: upper lids well below their brows, open eyes, lips that aren't thin.
 float clearanceWeight59(const Point2f* points);
 float clearanceWeight71(const Point2f* points);
 float gapWeight60(const Point2f* points);
 float gapWeight72(const Point2f* points);
 float clearanceWeight95(const Point2f* points);
 float clearanceWeight101(const Point2f* points);
-float minClearanceWeight(const Point2f* points);
+float minClearanceWeight(const Point2f* points);  // of both lips
 
 // The preparation of a face.
 int classifyRotation(const Point2f* landmarks, int* variant, const float pose[3]);

@@ -9,7 +9,7 @@ namespace {
 struct Swap {
   int a, b, count, step;
 };
-constexpr Swap kLandmarks[] = {
+constexpr Swap kLandmarkSwaps[] = {
     {0, 36, 18, -1},                                                            // contour
     {37, 52, 6, -1},  {43, 56, 4, -1},                                          // brows
     {57, 75, 7, -1},  {64, 80, 5, -1},                                          // eyes
@@ -17,7 +17,7 @@ constexpr Swap kLandmarks[] = {
     {93, 99, 3, -1},  {100, 104, 2, -1}, {105, 109, 2, -1}, {110, 112, 1, -1},  // lips
     {113, 114, 1, 1}, {120, 121, 1, 1},                                         // eye centres
 };
-constexpr Swap kBuiltPoints[] = {
+constexpr Swap kBuiltPointSwaps[] = {
     {124, 125, 1, 1},  {126, 132, 6, 1}, {138, 139, 1, 1},  {140, 146, 3, -1},
     {147, 151, 2, -1}, {152, 154, 1, 1}, {155, 177, 22, 1},
 };
@@ -31,9 +31,9 @@ void swapRows(T* rows, const Swap& swap) {
 
 template <typename T>
 void mirrorRows(T* rows, int count) {
-  for (const Swap& swap : kLandmarks) swapRows(rows, swap);
+  for (const Swap& swap : kLandmarkSwaps) swapRows(rows, swap);
   if (count < kShelterCount) return;
-  for (const Swap& swap : kBuiltPoints) swapRows(rows, swap);
+  for (const Swap& swap : kBuiltPointSwaps) swapRows(rows, swap);
 }
 template void mirrorRows(Point2f*, int);
 template void mirrorRows(float*, int);

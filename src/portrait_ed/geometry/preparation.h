@@ -7,6 +7,7 @@
 
 #include <vector>
 
+#include "portrait_ed/names.h"
 #include "portrait_ed/types.h"
 #include "tv/tv.h"
 
@@ -21,9 +22,10 @@ int classifyRotation(const tv::Mat& landmarks, int* variant, const float pose[3]
 double contourClearanceRatio(const tv::Mat& landmarks, FaceMeasures& face);
 void extendShelterFlags(tv::Mat& out, const tv::Mat& column, int unused);
 void regionShelterRatios(float out[4], const tv::Mat& extended);
-void applyBorderClearanceFactors(float factors[33], const tv::Mat& dense, int width, int height);
+void applyBorderClearanceFactors(float factors[kFactorCount], const tv::Mat& dense, int width, int height);
 void computeImageBorderWeights(const tv::Mat& dense, int width, int height, FaceMeasures& face);
-void gateLevelsByFace(float factors[33], const tv::Mat& landmarks, int width, int height, const float pose[3]);
+void gateLevelsByFace(float factors[kFactorCount], const tv::Mat& landmarks, int width, int height,
+                      const float pose[3]);
 
 tv::Mat matSubtract(const tv::Mat& a, const tv::Mat& b);
 tv::Mat matAdd(const tv::Mat& a, const tv::Mat& b);

@@ -1,31 +1,35 @@
 #include <algorithm>
 #include <cmath>
 
+#include "face/landmarks.h"
 #include "portrait_ed/geometry/measures.h"
 #include "portrait_ed/geometry/point_matrix.h"
 #include "portrait_ed/geometry/solver.h"
 #include "tv/check.h"
 
 namespace portrait_ed {
+
+using namespace face::landmarks;
 namespace {
 
 constexpr float kNew = 0.9f, kOld = 1 - kNew;
 
 // The nose is steadied as one piece, and its place apart from its shape.
-constexpr std::pair<int, int> kNose[2] = {{81, 92}, {115, 119}};
+template <typename Visit>
+void eachOfNose(Visit visit) {
+  for (const Run& run : {kNose, kNoseRidge}) {
+    for (int i = 0; i < run.count; ++i) visit(run[i]);
+  }
+}
 
 void moveNose(Point2f* points, Point2f way) {
-  for (const auto& [first, last] : kNose) {
-    for (int i = first; i <= last; ++i) points[i] += way;
-  }
+  eachOfNose([&](int i) { points[i] += way; });
 }
 
 Point2f noseCentroid(const Point2f* points) {
   Point2f sum{};
-  for (const auto& [first, last] : kNose) {
-    for (int i = first; i <= last; ++i) sum += points[i];
-  }
-  return sum * (1.0f / 17);
+  eachOfNose([&](int i) { sum += points[i]; });
+  return sum * (1.0f / (kNose.count + kNoseRidge.count));
 }
 
 // Half of the way to the measurement, of at most `limit`.
@@ -36,11 +40,11 @@ void follow(double& value, double measured, double limit) {
 }  // namespace
 
 bool LandmarkSmoother::update(const tv::Mat& landmarks) {
-  if (landmarks.rows != kLandmarkCount) return false;
-  Point2f points[kLandmarkCount];
-  std::copy_n(pointsOf(landmarks, kLandmarkCount), kLandmarkCount, points);
+  if (landmarks.rows != kLandmarks) return false;
+  Point2f points[kLandmarks];
+  std::copy_n(pointsOf(landmarks, kLandmarks), kLandmarks, points);
   const bool finite =
-      std::all_of(points, points + kLandmarkCount, [](Point2f p) { return std::isfinite(p.x) && std::isfinite(p.y); });
+      std::all_of(points, points + kLandmarks, [](Point2f p) { return std::isfinite(p.x) && std::isfinite(p.y); });
   if (!finite) {
     smoothed.release();
     return false;
@@ -52,21 +56,21 @@ bool LandmarkSmoother::update(const tv::Mat& landmarks) {
   bool steady = false;
   if (scale_ > 0) {
     double squares = 0;
-    for (int i = 0; i < kLandmarkCount; ++i) squares += std::pow(distance(points[i], history_[i]), 2);
+    for (int i = 0; i < kLandmarks; ++i) squares += std::pow(distance(points[i], history_[i]), 2);
     const double both = unit + scale_;
-    steady = squares / kLandmarkCount / both <= 5 && std::abs(unit - scale_) / both <= 0.15;
+    steady = squares / kLandmarks / both <= 5 && std::abs(unit - scale_) / both <= 0.15;
   }
   scale_ = unit;
   if (!steady) {
-    history_.assign(points, points + kLandmarkCount);
+    history_.assign(points, points + kLandmarks);
     anchor_ = anchor;
     smoothed.release();
     return false;
   }
-  for (int i = 0; i < kLandmarkCount; ++i) history_[i] = history_[i] * kOld + points[i] * kNew;
+  for (int i = 0; i < kLandmarks; ++i) history_[i] = history_[i] * kOld + points[i] * kNew;
   anchor_ = anchor_ * kOld + anchor * kNew;
-  smoothed.create(kLandmarkCount, 2, tv::kF32);
-  Point2f* out = pointsOf(smoothed, kLandmarkCount);
+  smoothed.create(kLandmarks, 2, tv::kF32);
+  Point2f* out = pointsOf(smoothed, kLandmarks);
   std::copy(history_.begin(), history_.end(), out);
   moveNose(out, anchor_);
   return true;

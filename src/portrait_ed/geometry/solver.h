@@ -5,6 +5,8 @@
 #include <array>
 #include <vector>
 
+#include "face/landmarks.h"
+
 namespace portrait_ed {
 
 // Minimises x'Gx / 2 + f'x for x >= 0 whose sum is at most 1.
@@ -32,14 +34,14 @@ using SenseIncrement = std::array<float, 5>;
 // from then on each follows its measurement half-way, but no faster than a limit.
 class ReshapeSmoother {
  public:
-  // The 37 points of the contour.
+  // The jaw alone.
   void smoothContour(Eigen::VectorXf& landmarks, const float* scale);
   void smoothSenses(std::vector<SenseIncrement>& increments, const float* scale);
   void reset() { contour_fresh_ = senses_fresh_ = true; }
 
  private:
   bool contour_fresh_ = true, senses_fresh_ = true;
-  std::array<std::array<double, 2>, 37> contour_ = {};
+  std::array<std::array<double, 2>, face::landmarks::kJaw.count> contour_ = {};
   std::array<std::array<double, 5>, 6> senses_ = {};
 };
 

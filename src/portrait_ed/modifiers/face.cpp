@@ -25,7 +25,7 @@ constexpr std::array<float, kCount> weightsOf(const Rows (&rows)[kRows]) {
 }
 
 // 0: brows, eyes, the bridge between them and the ring round the face stay.
-constexpr auto kShrink = weightsOf<219>({
+constexpr auto kShrink = weightsOf<kRing.first>({
     {0, 218, 1},      {0, 0, 0},        {1, 1, 0.1f},     {2, 2, 0.2f},     {3, 3, 0.4f},     {4, 4, 0.6f},
     {5, 5, 0.8f},     {32, 32, 0.8f},   {33, 33, 0.4f},   {34, 34, 0.2f},   {35, 35, 0.1f},   {36, 81, 0},
     {92, 92, 0},      {113, 115, 0},    {120, 128, 0},    {132, 134, 0},    {155, 156, 0},    {165, 165, 0.2f},
@@ -35,7 +35,7 @@ constexpr auto kShrink = weightsOf<219>({
 });
 
 // 0: brows, eyes, nose and lips stay. The inner lips must, where the outer ones do: corners would pass each other.
-constexpr auto kSlender = weightsOf<219>({
+constexpr auto kSlender = weightsOf<kRing.first>({
     {0, 218, 1},      {0, 0, 0.35f},    {1, 7, 0.5f},     {8, 9, 0.55f},    {10, 10, 0.6f},   {11, 12, 0.8f},
     {24, 25, 0.8f},   {26, 26, 0.6f},   {27, 28, 0.55f},  {29, 35, 0.5f},   {36, 36, 0.35f},  {37, 114, 0},
     {120, 139, 0},    {155, 155, 0.2f}, {156, 156, 0.3f}, {165, 165, 0.4f}, {166, 166, 0.6f}, {167, 167, 0.8f},
@@ -45,7 +45,7 @@ constexpr auto kSlender = weightsOf<219>({
 });
 
 // What a turned head hides; 1 where the far side's gate counts.
-constexpr auto kSlenderGated = weightsOf<219>({
+constexpr auto kSlenderGated = weightsOf<kRing.first>({
     {0, 17, 1},
     {140, 142, 1},
     {150, 151, 1},
@@ -53,16 +53,8 @@ constexpr auto kSlenderGated = weightsOf<219>({
     {199, 207, 1},
 });
 
-constexpr float kHeart[19] = {0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f,  0.8f, 0.9f, 1,   1.1f,
-                              1.1f, 1.1f, 1,    1,    0.9f, 0.75f, 0.6f, 0.4f, 0.3f};
-
-float slenderGate(const Point2f* p) {
-  const double gap = linearStep((gapRatio63(p) - 0.118) / 0.382);
-  double turn = positiveYawRatio(p), wing = gapRatio85(p);
-  cosineFalloff(turn, 0.67, 0.55);
-  cosineRise(wing, 0.2, 0.1);
-  return float(gap * turn * wing);
-}
+constexpr float kHeart[kChin + 1] = {0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f,  0.8f, 0.9f, 1,   1.1f,
+                                     1.1f, 1.1f, 1,    1,    0.9f, 0.75f, 0.6f, 0.4f, 0.3f};
 
 }  // namespace
 
@@ -70,9 +62,9 @@ float slenderGate(const Point2f* p) {
 void shapeHeart(const Shape& shape) {
   Point2f* p = shape.p;
   const float gate = profileGate(shape);
-  const Point2f centre = p[116];
-  for (int i = 0; i <= 36; ++i) {
-    p[i] += (centre - p[i]) * (0.05f * shape.strength * kHeart[std::min(i, 36 - i)] * (i < 18 ? gate : 1));
+  const Point2f centre = p[kNoseRidge[1]];
+  for (int i = kJaw1; i <= kJaw2; ++i) {
+    p[i] += (centre - p[i]) * (0.05f * shape.strength * kHeart[std::min(i, kJaw2 - i)] * (i < kChin ? gate : 1));
   }
   slimNose(shape);
   moveMouthSideways(shape, -shape.strength);
@@ -93,7 +85,7 @@ void shrinkFace(const Shape& shape) {
 // Draws the face towards its midline.
 void slimFace(const Shape& shape) {
   Point2f* p = shape.p;
-  const float gate = slenderGate(p);
+  const float gate = farEyeGate(p);
   const Midline midline(p);
   for (size_t i = 0; i < kSlender.size(); ++i) {
     if (kSlender[i] == 0) continue;

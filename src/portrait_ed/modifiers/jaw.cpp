@@ -8,15 +8,14 @@ namespace portrait_ed {
 using namespace face::landmarks;
 namespace {
 
-constexpr int kContour = 37, kChin = 18;
 constexpr float kLeast = std::numeric_limits<float>::epsilon();
 
-// Moves contour points towards the midline, the farther the more; `weights` are those of the image-left half and the
+// Moves the jaw's points towards the midline, the farther the more; `weights` are those of the image-left half and the
 // chin, both halves alike. `far` holds back the image-left half, `near` the other.
 void pullToMidline(const Shape& shape, float strength, const float weights[kChin + 1], float far, float near) {
   const Midline midline(shape.p);
-  for (int i = 0; i < kContour; ++i) {
-    const float weight = weights[std::min(i, kContour - 1 - i)] * (i < kChin ? far : near) * shape.border(i);
+  for (int i = 0; i < kJaw.count; ++i) {
+    const float weight = weights[std::min(i, kJaw2 - i)] * (i < kChin ? far : near) * shape.border(i);
     if (weight == 0) continue;
     shape.p[i] += midline.normal * (2 * strength * midline.distanceTo(shape.p[i]) / 30 * weight);
   }
@@ -94,16 +93,16 @@ void slimChin(const Shape& shape) {
   constexpr float kNarrow[kChin + 1] = {0,    0,     0,    0,     0,    0,    0,    0,    0,   0,
                                         0.1f, 0.25f, 0.4f, 0.55f, 0.7f, 0.8f, 0.8f, 0.7f, 0.6f};
   Point2f* p = shape.p;
-  double turn = positiveYawRatio(p), eye = gapRatio63(p), wing = gapRatio85(p);
+  double turn = positiveYawRatio(p), eye = gapRatio63(p), nose = gapRatio85(p);
   cosineFalloff(turn, 0.62, 0.55);
   cosineRise(eye, 0.3, 0.118);
-  cosineRise(wing, 0.2, 0.1);
+  cosineRise(nose, 0.2, 0.1);
   const bool wider = shape.strength > kLeast;
-  pullToMidline(shape, -0.5f * shape.strength, wider ? kWide : kNarrow, float(turn * eye * wing), 1);
+  pullToMidline(shape, -0.5f * shape.strength, wider ? kWide : kNarrow, float(turn * eye * nose), 1);
 
   const Point2f down = chinNormal(p, shape.step() * 1.2f);
   const float shares[5] = {0.2f, 0.3f, wider ? 0.5f : 0.3f, 0.3f, 0.2f};
-  for (int i = 0; i < 5; ++i) p[16 + i] += down * (shares[i] * shape.border(16 + i));
+  for (int i = 0; i < 5; ++i) p[kChin - 2 + i] += down * (shares[i] * shape.border(kChin - 2 + i));
 }
 
 // A longer chin, or a narrower and shorter one.
@@ -117,7 +116,7 @@ void adjustChin(const Shape& shape) {
   const Point2f down = chinNormal(p, shape.step() * 3.6f);
   if (shape.strength > 0) {
     for (int i = 10; i <= 26; ++i) {
-      float weight = kLonger[std::min(i, 36 - i) - 10];
+      float weight = kLonger[std::min(i, kJaw2 - i) - 10];
       if (i < 15) weight *= float(facing) * room;
       if (i == 15) weight = float(0.09 * facing + 0.1);
       p[i] += down * (weight * shape.border(i));

@@ -77,7 +77,7 @@ void plumpLips(const Shape& shape) {
   const Normals normals(shape.p);
   const float chin = fuller ? chinShare(shape) : 0;
   plump(shape, normals, step, holds, 1);
-  shape.p[14] += normals.at[shape.variant == kRot80Capture ? 7 : 5] * (step * chin);
+  shape.p[kJaw[14]] += normals.at[shape.variant == kRot80Capture ? 7 : 5] * (step * chin);
 }
 
 // Without gates; the lower lip follows the thickness of the upper one.

@@ -29,7 +29,7 @@ void writeEdges(tv::Mat& edges, const std::vector<SenseSegment>& segments) {
 
 void buildDenseLandmarks(tv::Mat& out, const tv::Mat& landmarks, int rotation, int) {
   Point2f dense[kDenseCount];
-  denseLandmarks(dense, pointsOf(landmarks, kLandmarkCount), rotation);
+  denseLandmarks(dense, pointsOf(landmarks, kLandmarks), rotation);
   out.create(kDenseCount, 2, tv::kF32);
   std::copy_n(dense, kDenseCount, pointsOf(out, kDenseCount));
 }
