@@ -1,6 +1,8 @@
 // Faces from the side, and the calls over matrices that the editor makes.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "face.h"
 #include "portrait_ed/geometry/preparation.h"
 #include "portrait_ed/points/points.h"
@@ -55,6 +57,19 @@ TEST(TurnedFace, GetsItsClassAndItsPoints) {
     EXPECT_EQ(written, row.reshaped);
     tv::Mat small(row.reshaped - 1, 2, tv::kF32);
     EXPECT_THROW(buildSensePoints(small, dense, row.rotation, variant, false, edges, {}), tv::ErrorCode);
+  }
+}
+
+// At 15 degrees both corners of the mouth are in sight: noise in the points must not keep one of them down.
+TEST(TurnedFace, SmilesWithBothHalves) {
+  std::mt19937 random(5);
+  std::normal_distribution<float> noise(0, 0.3f);
+  for (int shot = 0; shot < 100; ++shot) {
+    std::vector<Point2f> points = turnedFace(0);
+    for (Point2f& point : points) point += {noise(random), noise(random)};
+    const PreparedFace face(points);
+    const std::vector<Point2f> smiling = face.reshaped("smile_define", 1);
+    for (int corner : {kMouthLeft, kMouthRight}) EXPECT_GT(distance(face.dense[corner], smiling[corner]), 1) << shot;
   }
 }
 
