@@ -20,6 +20,7 @@ import people
 import points
 
 NEVER_A_CHILD = 4.0     # off the logit of the youngest group: an adult read as 4 would not be retouched at all
+WOMAN_IN_DOUBT = 0.6    # off the logit of men: one of them gives a whole group the men's levels. Much more loses men
 BOUNDS = torch.tensor([5.5, 15.5, 25.5, 35.5, 48.5, 60.5])
 
 
@@ -149,6 +150,7 @@ if __name__ == "__main__":
             weights = net.folded()
             weights[-1] = [weights[-1][0] * 10, weights[-1][1] * 10 + 30]        # trained as (years - 30) / 10
             weights[-3][1][0] -= NEVER_A_CHILD
+            weights[-4][1][0] -= WOMAN_IN_DOUBT
             attributes.write(stem, weights)
     for held_out in (False, True):
         print(check(stem, sys.argv[2], held_out), flush=True)
