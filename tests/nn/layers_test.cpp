@@ -15,6 +15,7 @@ struct Case {
   int rounds = 60;
   double tolerance = 1e-5;
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 const Case kCases[] = {
     {"Conv", draw::Conv, 4, 500},
@@ -69,8 +70,7 @@ TEST_P(LayerTest, AgreesWithItsPlainForm) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Kinds, LayerTest, testing::ValuesIn(kCases),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Kinds, LayerTest, testing::ValuesIn(kCases), testing::PrintToStringParamName());
 
 // One layer on the given planes.
 nn::Floats RunOne(nn::TensorRef shape, const nn::Floats& values, DrawLayer add) {

@@ -14,6 +14,11 @@
 #include "nn/gpu/device/half.h"
 #include "nn/gpu/device/opencl_api.h"
 
+namespace nngpu {
+// OpenCL is slow where a CPU plays the device.
+static void PrintTo(Choice choice, std::ostream* out) { *out << (choice == Choice::kHost ? "Host" : "OpenClSlow"); }
+}  // namespace nngpu
+
 namespace {
 
 using nn::Writer;
@@ -112,7 +117,7 @@ class GpuNumbers : public testing::TestWithParam<nngpu::Choice> {
   std::shared_ptr<nngpu::Device> kept_;
 };
 INSTANTIATE_TEST_SUITE_P(Devices, GpuNumbers, testing::Values(nngpu::Choice::kHost, nngpu::Choice::kOpenCl),
-                         [](const auto& info) { return info.index == 0 ? "Host" : "OpenClSlow"; });
+                         testing::PrintToStringParamName());
 
 TEST_P(GpuNumbers, LayersOfItsOwn) {
   const nn::Floats eight = {1, 2, 3, 4, 5, 6, 7, 8};

@@ -15,6 +15,7 @@ struct Case {
   int rounds = 20;
   double tolerance = 2e-3;  // of the largest value: halves have 11 bits
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 const Case kCases[] = {
     {"Conv", Conv, 250},
@@ -89,7 +90,6 @@ TEST_P(GpuLayerTest, IsTheSameOnBothDevicesSlow) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Kinds, GpuLayerTest, testing::ValuesIn(kCases),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Kinds, GpuLayerTest, testing::ValuesIn(kCases), testing::PrintToStringParamName());
 
 }  // namespace

@@ -73,6 +73,6 @@ TEST_P(Workers, TenThousandSmallRunsFromTwoThreads) {
   EXPECT_EQ(failures, 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(Threads, Workers, testing::Values(0, 1, 7));
+INSTANTIATE_TEST_SUITE_P(Threads, Workers, testing::Values(0, 1, 7), testing::PrintToStringParamName());
 
 }  // namespace

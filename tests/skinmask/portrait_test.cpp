@@ -109,7 +109,7 @@ TEST(CroppedPortraitSkin, SurvivesSlow) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Landmarks, PortraitSkin, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(Landmarks, PortraitSkin, testing::Bool(), testing::PrintToStringParamName());
 
 }  // namespace
 
