@@ -10,8 +10,8 @@
 //
 // The image object works on the caller's thread and is done when Process returns. The video object keeps a short
 // pipeline: Process returns the frame that was handed in by the call before. Use one object from one thread at a time;
-// only levels may also be set and read while another thread is inside Process. A child of fork must not use the
-// library: the threads that do the work stay with its parent.
+// only levels may also be set and read while another thread is inside Process. Release all objects before you unload
+// the library. A child of fork must not use it: the threads that do the work stay with its parent.
 #pragma once
 
 #include <stddef.h>
