@@ -82,8 +82,8 @@ void SetLevels(const DefaultLevelTable& wanted, const FaceFindings& found, bool 
 constexpr int64_t kGolden = 20;
 int64_t GoldOf(uint32_t skin) {
   constexpr int64_t kFair = 115;  // twice the blue less the brightness: this or more; golden skin has 95 or less
-  const int64_t red = skin >> 16 & 0xFF, green = skin >> 8 & 0xFF, blue = skin & 0xFF;
-  return skin == 0 ? 0 : std::clamp<int64_t>(kFair - (2 * blue - (red + green + blue) / 3), 0, kGolden);
+  const int64_t blue = skin & 0xFF;
+  return skin == 0 ? 0 : std::clamp<int64_t>(kFair - (2 * blue - BrightnessOf(skin)), 0, kGolden);
 }
 
 // The settings have one skin tone for all faces, so the most golden one decides. Small ones count less: one that only

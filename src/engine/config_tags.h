@@ -90,9 +90,9 @@ inline constexpr ConfigTag kConfigTags[] = {
 
 // Planes of a material by its format; 0 for codes that bring no pixels.
 inline int MaterialPlanes(uint32_t format) {
-  const uint32_t first = format < kMaterialColour ? kMaterialGrey : kMaterialColour;
-  const uint32_t last = format < kMaterialColour ? kMaterialLastGrey : kMaterialLastColour;
-  return format >= first && format <= last ? static_cast<int>(format - first) + 1 : 0;
+  if (format >= kMaterialGrey && format <= kMaterialLastGrey) return static_cast<int>(format - kMaterialGrey) + 1;
+  if (format >= kMaterialColour && format <= kMaterialLastColour) return static_cast<int>(format - kMaterialColour) + 1;
+  return 0;
 }
 // The least bytes in a row of one plane.
 inline int64_t MaterialRow(const ConfigTag& row, uint32_t format, int plane, int64_t width) {
