@@ -147,7 +147,7 @@ Result DrawBareSkin(TMemHandle memory, kit::Point points[95], bool even_jaw, BK_
   if (result == kOk) result = cut_enlarged(kEye1, 2);
   if (result == kOk) result = cut_enlarged(kEye2, 2);
   if (result == kOk) result = cut_enlarged(kOuterLips, 4);
-  if (result == kOk) result = cut({kNoseWing1, 6});
+  if (result == kOk) result = cut(kNostrils);
   return result;
 }
 

@@ -30,8 +30,8 @@ inline constexpr int kEye1Outer = 57, kEye1Top = 60, kEye1Inner = 63, kEye1Botto
 inline constexpr int kEye2Inner = 69, kEye2Top = 72, kEye2Outer = 75, kEye2Bottom = 78;
 inline constexpr int kEye1Middle = 113, kEye2Middle = 114, kPupil1 = 120, kPupil2 = 121;
 
-// Down side 1, below the tip, up side 2.
-inline constexpr Run kNose = {81, 12};
+// Down side 1, below the tip, up side 2; kNostrils from wing to wing.
+inline constexpr Run kNose = {81, 12}, kNostrils = {84, 6};
 inline constexpr int kNoseRoot1 = 81, kNoseBridge1 = 82, kNoseSide1 = 83, kNoseWing1 = 84, kNoseFoot1 = 85,
                      kNostril1 = 86;
 inline constexpr int kNoseRoot2 = 92, kNoseBridge2 = 91, kNoseSide2 = 90, kNoseWing2 = 89, kNoseFoot2 = 88,
