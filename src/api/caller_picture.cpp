@@ -73,12 +73,6 @@ bool OverlapInPart(const ImageDesc& source, const ImageDesc& destination) {
   return !same && ShareMemory(source, destination);
 }
 
-// Exchanging the bytes of each chroma pair is its own way back.
-ImageDesc AsNv21(ImageDesc picture) {
-  picture.format = BELVISTA_NV21;
-  return picture;
-}
-
 }  // namespace
 
 Road RoadOf(uint32_t format) {
@@ -200,10 +194,7 @@ int32_t Bridge::ToWork(const ImageDesc& picture, ImageDesc work) {
 
 int32_t Bridge::FromWork(const ImageDesc& work, ImageDesc picture) {
   if (picture.format == BELVISTA_NV21) return imgconv::CopyRows(work, picture), kOk;
-  if (picture.format != BELVISTA_NV12) return imgconv::ConvertAny(Context(), &work, &picture);
-  ImageDesc from = work, to = AsNv21(picture);
-  from.format = BELVISTA_NV12;
-  return imgconv::ConvertAny(Context(), &from, &to);
+  return imgconv::ConvertAny(Context(), &work, &picture);
 }
 
 int32_t Bridge::MergeHome(const ImageDesc& source, const ImageDesc& before, const ImageDesc& after,

@@ -123,6 +123,7 @@ constexpr Pair kPairs[] = {
     RelayRows(BELVISTA_YUYV, BELVISTA_NV12, kDirect),
     RelayRows(BELVISTA_YUYV, BELVISTA_NV21, kDirect),
     Relay(BELVISTA_NV12, BELVISTA_NV21, kDirect),
+    Relay(BELVISTA_NV21, BELVISTA_NV12, kDirect, false),
     RelayRows(BELVISTA_YV12, BELVISTA_NV21, kDirect),
     Relay(BELVISTA_NV21, BELVISTA_I440, kDirect),
     Relay(BELVISTA_NV21, BELVISTA_I422, kDirect),

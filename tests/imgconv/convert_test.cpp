@@ -211,11 +211,13 @@ TEST_F(Conversion, RefusesWithoutWriting) {
   EXPECT_TRUE(before == to);
 }
 
-TEST_F(Conversion, ReachesTheSwappedPlanarFormatFromEverywhere) {
-  Picture nv21(0x802, 8, 8, 1), yv12(0x605, 8, 8, 2), back(0x802, 8, 8, 3);
-  ASSERT_TRUE(imgconv::CanConvert(0x802, 0x605));
-  ASSERT_EQ(0, imgconv::ConvertAny(context_, nv21.desc(), yv12.desc()));
-  for (int i = 0; i < 8; ++i) EXPECT_EQ(nv21.At('U', i, i), yv12.At('U', i, i));
+TEST_F(Conversion, ReachesFormatsWithSwappedChromaFromEverywhere) {
+  for (const uint32_t swapped : {0x605, 0x801}) {
+    Picture nv21(0x802, 8, 8, 1), to(swapped, 8, 8, 2);
+    ASSERT_TRUE(imgconv::CanConvert(0x802, swapped));
+    ASSERT_EQ(0, imgconv::ConvertAny(context_, nv21.desc(), to.desc()));
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(nv21.At('U', i, i), to.At('U', i, i)) << std::hex << swapped;
+  }
 }
 
 TEST(QuarterChroma, MeansOfBlocksAndBack) {
