@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 
 #include "belvista/belvista.h"
 #include "tools/common/model.h"
@@ -17,6 +18,11 @@ int main(int argc, char** argv) {
   std::string problem = ReadPicture(argv[1], &before);
   if (problem.empty() && (before.width < 16 || before.height < 16))
     problem = std::string(argv[1]) + ": smaller than 16 x 16 pixels";
+  for (const char* result : {argv[2], argv[3]}) {
+    std::error_code not_there_yet;
+    if (problem.empty() && std::filesystem::equivalent(argv[1], result, not_there_yet))
+      problem = std::string(result) + ": this is the photo itself; name another file for the result";
+  }
   if (!problem.empty()) {
     std::fprintf(stderr, "%s\n", problem.c_str());
     return 1;
