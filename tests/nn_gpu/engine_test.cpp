@@ -203,6 +203,19 @@ TEST_P(GpuNumbers, LayersOfItsOwn) {
   EXPECT_NEAR(response[0], 1 / 6.0f, 1e-3);
 }
 
+// Sums that no half holds are infinite; an activation makes 0 of them, alone or in one step with the layer before it.
+TEST_P(GpuNumbers, MinusInfinityIsRectifiedLikeAnyNumber) {
+  const auto sum = [](Writer& net, nn::TensorRef x) { return net.eltwise({x, x}, nn::Combine::kSum); };
+  const std::function<nn::TensorRef(Writer&, nn::TensorRef)> cases[] = {
+      [&](Writer& net, nn::TensorRef x) {
+        return net.relu(net.concat({sum(net, x), x}));
+      },
+      [&](Writer& net, nn::TensorRef x) { return net.relu(sum(net, sum(net, x))); },
+      [&](Writer& net, nn::TensorRef x) { return net.relu(net.conv(sum(net, x), {.out = 1}, {1})); },
+  };
+  for (const auto& add : cases) EXPECT_EQ(RunOne(Writer::map(1, 1, 2), {-60000, 0}, add)[0], 0) << &add - cases;
+}
+
 // Pads without their flag count for a depthwise layer alone, and not along with an activation.
 TEST_P(GpuNumbers, DepthwiseLayersPadThemselves) {
   const nn::Floats words = {3, 3, 1, 1, 1, 1, 0, 2, 1, 1, 1, 1, 0, 0, 0, 0}, ones(32, 1.0f);
