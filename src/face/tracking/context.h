@@ -52,13 +52,6 @@ struct LT_Context {
   ~LT_Context();
 };
 
-namespace face {
-
-// Makes contexts up to `count`; returns how many there are.
-int32_t NeedContexts(LT_Context* tracker, int32_t count);
-
-}  // namespace face
-
 // Runs the detector on the picture, on a still with a second look. `code` 0 to 8 as in FD_Detect.
 Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t code, face::RunKind kind,
                       LT_FaceList* found);
@@ -66,6 +59,9 @@ Result LT_DetectFaces(LT_Context* tracker, const ImageDesc& picture, uint32_t co
 void LT_RegressFaces(LT_Context* tracker, const ImageDesc& picture, const LT_FaceList& faces, face::RunKind kind);
 
 namespace face {
+
+// Makes contexts up to `count`; returns how many there are.
+int32_t NeedContexts(LT_Context* tracker, int32_t count);
 
 // Appends a measured face to the output.
 void WriteFace(const LT_FaceResult& face, const int32_t box[4], int32_t track, LT_FrameResult* out);

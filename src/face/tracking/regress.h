@@ -11,16 +11,12 @@
 #include "face/pixels.h"
 #include "face/tracking/geometry.h"
 
-namespace face {
-
-enum RunKind : uint32_t { kStill = 0, kVideo = 1 };
-
-}  // namespace face
-
 inline constexpr int32_t kLtCrop = 256, kLtPartCrop = 128;  // the largest part crop
 inline constexpr int kLtNetworks = 7;
 
 namespace face {
+
+enum RunKind : uint32_t { kStill = 0, kVideo = 1 };
 
 // The compiled-in numbers that go with the networks. The shapes stand one after the other.
 struct ModelData {
