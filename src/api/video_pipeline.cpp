@@ -92,10 +92,7 @@ int32_t Belvista_Video_Pipeline::Fill(FrameSlot* slot, const ImageDesc& source) 
       slot->before_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &slot->before);
       slot->after_pixels = imgconv::MakeWorkPicture(nullptr, part.width, part.height, &picture);
     }
-    if (!slot->own_pixels || (!direct && (!slot->before_pixels || !slot->after_pixels))) {
-      picture = {};
-      return kErrorNoMemory;
-    }
+    if (!slot->own_pixels || (!direct && (!slot->before_pixels || !slot->after_pixels))) return kErrorNoMemory;
     if (direct) picture = imgconv::EvenPart(slot->own);
   }
   imgconv::CopyRows(source, slot->own);
@@ -122,7 +119,12 @@ int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc
   if (source.format != format_ || source.width != width_ || source.height != height_) return kPublicInvalidArgument;
   FrameSlot& slot = slot_[frames_ % slots_];  // its last frame was handed out by the call before
   int32_t result = Fill(&slot, source);
-  if (result != kOk) return result;
+  if (result != kOk) {  // gives back what it had taken; after a first frame, a smaller one may find memory
+    const std::lock_guard lock(mutex_);
+    slot = {};
+    if (frames_ == 0) format_ = 0;
+    return result;
+  }
   VideoFrame& frame = slot.frame;
 
   frame.faces = faces;

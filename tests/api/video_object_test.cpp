@@ -85,6 +85,13 @@ TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
 TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
   const Object object = Make();
   TestPicture out = Frame(0), wide = Frame(1, BELVISTA_NV21, 64), other = Frame(1, BELVISTA_NV12);
+  const int64_t blocks = platform::LiveHeapBlocks();
+  for (int n = 1; n <= 3; ++n) {  // what finds no memory is no first frame
+    TestPicture converted = Frame(1, BELVISTA_BGR888, 64);
+    platform::FailAllocation(n);
+    EXPECT_EQ(Process(object, converted, converted), kErrorNoMemory) << n;
+    EXPECT_EQ(platform::LiveHeapBlocks(), blocks) << n;
+  }
   ASSERT_EQ(Process(object, Frame(0), out), 0);
   const std::vector<uint8_t> before = wide.Pixels();
   TestPicture wide_out = Frame(9, BELVISTA_NV21, 64);

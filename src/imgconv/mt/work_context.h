@@ -25,6 +25,7 @@ int32_t TaskPool_MatMulF32(TaskPoolWorkContext* context, const float* a, const f
 int32_t TaskPool_MatMulU32(TaskPoolWorkContext* context, const uint32_t* a, const uint32_t* b, uint32_t* c, int32_t m,
                            int32_t k, int32_t n);
 
-// RSZ_ResizeImageByFormat in stripes of row pairs. 0; -1 a null argument; -2 formats differ or a side is 2 or less.
+// RSZ_ResizeImageByFormat in stripes of row pairs. 0; -1 a null argument; -2 formats differ or a side is 2 or less; or
+// what a stripe answered.
 int32_t TaskPool_ResizeByFormat(TaskPoolWorkContext* context, const ImageDesc* source, const ImageDesc* destination,
                                 int32_t mode);
