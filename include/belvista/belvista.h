@@ -95,7 +95,6 @@ typedef struct VersionInfo {
 
 // Levels for what the objects' own presets leave open; 0 leaves it off. These cells count:
 //   image object  38 to 40  eye brightening (number 280) of faces 0 to 2, but not of adults in good light
-//                 41 to 43  lashes of faces 0 to 2, and 47 the eyelid crease of all, of children in good light
 //                 86 to 95  pupil line of faces 0 to 9, but not of children in good light
 //   video object  17        automatic skin tone; 20, 23 and 26 its values B, A and C
 typedef struct DefaultLevelTable {
