@@ -256,6 +256,15 @@ TEST(QuarterChroma, MeansOfBlocksAndBack) {
   EXPECT_EQ(4, CVT_ConvertDirect(coarse.desc(), back.desc(), 0));
 }
 
+TEST(Convert, EveryPixelsChromaTakesNoMoreRoomThanLuma) {
+  std::vector<uint8_t> from(5 * 3, 90), to(3 * 5 + 1, 7);
+  const ImageDesc source = {BELVISTA_RGB888, 5, 1, 0, {from.data()}, {15}};
+  ImageDesc planes = {kFormatYvu444, 5, 1, 0, {to.data(), to.data() + 5, to.data() + 10}, {5, 5, 5}};
+  EXPECT_EQ(CVT_ConvertDirect(&source, &planes, 255), 0);
+  EXPECT_EQ(to[14], 128);
+  EXPECT_EQ(to[15], 7);
+}
+
 // An odd last column has no chroma pair, so the rows of pairs are a byte shorter.
 TEST(Convert, QuarterChromaOfOddWidthInTightBuffers) {
   constexpr int kWidth = 35, kHeight = 24, kLuma = kWidth * kHeight, kChroma = (kWidth - 1) * kHeight / 2;

@@ -59,6 +59,16 @@ TEST(Turn, RefusesOtherSizesAndFormats) {
   EXPECT_EQ(kit::Turn(from.image, 1, grey.image), kErrorInvalidArgument);
 }
 
+TEST(Resize, GreyBringsNoColourAtAnySize) {
+  Owned grey(MK_FMT_GREY, 4, 4);
+  EXPECT_EQ(MK_FillImage(&grey.image, 90), kOk);
+  for (const int side : {2, 4, 10}) {
+    Owned to(MK_FMT_NV21, side, side);
+    MK_ResizeImage(&grey.image, &to.image, 0);
+    EXPECT_EQ(MK_GetPixel(&to.image, side - 1, 1), 0x5A8080u) << side;
+  }
+}
+
 // The left half dark, the right half light, at a size that is neither square nor the source's shape.
 TEST(ToWorkingSize, FillsAnySizeFromEachFormat) {
   for (const auto& [makeup, caller] :

@@ -64,7 +64,7 @@ int32_t ResizeSemiPlanarRows(void* work, int32_t work_size, int32_t work_factor,
   RowMaker<Method> maker(work, PlaneOf(*source), PlaneOf(*destination), Rounding::kTwice);
   for (int32_t y = first_row; y < end_row; y += 2) {
     const int32_t chroma = std::min(maker.Make(y) / 2, source->height / 2 - 1);
-    const int64_t row = first_row / 2 + (y - first_row) / 2;
+    const int64_t row = y / 2;
     if (row < destination->height / 2)
       PickPairs(source->plane[1] + chroma * ChromaPitch(*source), source->width,
                 destination->plane[1] + row * ChromaPitch(*destination), destination->width / 2, maker.columns().left);
