@@ -19,7 +19,7 @@ Result BK_BoxMeanBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Buffer*
 // BK_BoxMeanParallel for two 8-bit buffers.
 Result BK_BoxFilterBuffer(TMemHandle memory, BK_ThreadPool* pool, const BK_Buffer* source, BK_Buffer* destination,
                           int64_t radius);
-// One pitch for source and destination.
+// One pitch for source and destination. The second one also takes windows larger than the picture.
 Result BK_BoxMean8(TMemHandle memory, const uint8_t* source, int32_t pitch, int32_t width, int32_t height,
                    uint8_t* destination, int32_t radius);
 Result BK_BoxMeanPaddedParallel(TMemHandle memory, BK_ThreadPool* pool, const uint8_t* source, uint8_t* destination,
