@@ -47,7 +47,7 @@ struct Scene {
 
   void AddFace(std::vector<NamedLevel> wanted, Point2f shift = {0, 0}) {
     for (int i = 0; i < kPoints; ++i) landmarks.push_back(portrait()[i] + shift);
-    poses.insert(poses.end(), 3, 0);
+    poses.insert(poses.end(), {0, 0, -14});  // the tracker sees faces too low
     covered.insert(covered.end(), kPoints, 0);
     flags.push_back(0);
     levels.push_back(std::move(wanted));
