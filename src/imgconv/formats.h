@@ -62,10 +62,6 @@ ImageDesc AsI420(const ImageDesc& picture);
 // Returns the pixels' owner, which is empty without memory or for a side below 1.
 MemBlock<uint8_t> MakeWorkPicture(TMemHandle memory, int32_t width, int32_t height, ImageDesc* picture);
 
-}  // namespace imgconv
-
-namespace imgconv {
-
 // The part of a caller's picture that has whole chroma samples: sides rounded down to a multiple of 2 (of 4 for 0x805).
 // What the engine works on, in every format.
 ImageDesc EvenPart(const ImageDesc& picture);
