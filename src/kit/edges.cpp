@@ -171,6 +171,6 @@ Result BK_DetectEdges(TMemHandle memory, const uint8_t* source, int64_t source_p
   const int64_t low = LowThreshold(gradients, {mask, mask_pitch, width, height}, max, percent, cap);
   Stack strong(memory, std::max<int64_t>(width * height / 10, 1024));
   if (!strong) return kErrorNoMemory;
-  const Result result = MarkCrests(gradients, low, width, height, edges, edges_pitch, &strong);
-  return result != kOk ? result : Connect(edges, edges_pitch, &strong);
+  TRY(MarkCrests(gradients, low, width, height, edges, edges_pitch, &strong));
+  return Connect(edges, edges_pitch, &strong);
 }

@@ -38,16 +38,14 @@ struct Coefficients {
   // Means over the window, then the picture's size.
   Result Spread(TMemHandle memory, int64_t radius) {
     for (int i = 0; i < kMaps; ++i) {
-      Result result = BK_BoxMeanBuffer(memory, nullptr, small[i].get(), small[i].get(), radius);
-      if (result != kOk) return result;
+      TRY(BK_BoxMeanBuffer(memory, nullptr, small[i].get(), small[i].get(), radius));
       if (small[i]->width == width_ && small[i]->height == height_) {
         full[i] = std::move(small[i]);
         continue;
       }
       full[i] = OwnedBuffer(memory, kit::kS16, width_, height_);
       if (!full[i]) return kErrorNoMemory;
-      result = BK_ResizeBuffer(memory, small[i].get(), full[i].get(), 2);
-      if (result != kOk) return result;
+      TRY(BK_ResizeBuffer(memory, small[i].get(), full[i].get(), 2));
     }
     return 0;
   }
@@ -111,20 +109,17 @@ Result BK_FastGuidedFilterB(TMemHandle memory, const BK_Buffer* guide, const BK_
   const int64_t k = ReductionOf(radius, s, in->width, in->height), small_radius = radius / k;
   OwnedBuffer own_guide, own_in;
   BK_Buffer small_guide, small_in;
-  Result result = Reduce(memory, *guide, k, &own_guide, &small_guide);
-  if (result == kOk) result = Reduce(memory, *in, k, &own_in, &small_in);
-  if (result != kOk) return result;
+  TRY(Reduce(memory, *guide, k, &own_guide, &small_guide));
+  TRY(Reduce(memory, *in, k, &own_in, &small_in));
   Coefficients<2> coefficients;
   if (!coefficients.Allocate(memory, small_in.width, small_in.height, out->width, out->height)) return kErrorNoMemory;
-  result = Explain(memory, small_guide, small_in, small_radius, eps, &coefficients);
-  if (result == kOk) result = coefficients.Spread(memory, small_radius);
-  if (result != kOk) return result;
+  TRY(Explain(memory, small_guide, small_in, small_radius, eps, &coefficients));
+  TRY(coefficients.Spread(memory, small_radius));
   OwnedPlane weights;
   if (mask != nullptr) {
     weights = OwnedPlane(memory, out->width, out->height);
     if (!weights) return kErrorNoMemory;
-    result = BK_ResizePlane(memory, nullptr, mask, weights.get(), 2);
-    if (result != kOk) return result;
+    TRY(BK_ResizePlane(memory, nullptr, mask, weights.get(), 2));
   }
   const auto strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 256 / 100);
   for (int64_t y = 0; y < out->height; ++y) {
@@ -210,9 +205,8 @@ Result BK_FastGuidedFilterA(TMemHandle memory, const BK_Plane* i, const BK_Plane
                              static_cast<int32_t>(width), static_cast<int32_t>(height)))
     return kErrorNoMemory;
   const int64_t small_radius = radius / k * k;
-  Result result = ExplainByTwo(memory, *planes[0], *planes[1], *planes[2], small_radius, eps, &coefficients);
-  if (result == kOk) result = coefficients.Spread(memory, small_radius);
-  if (result != kOk) return result;
+  TRY(ExplainByTwo(memory, *planes[0], *planes[1], *planes[2], small_radius, eps, &coefficients));
+  TRY(coefficients.Spread(memory, small_radius));
   const auto strength = static_cast<int32_t>(level >= 100 ? 255 : level * 255 / 100);
   for (int64_t y = 0; y < height; ++y) {
     const int16_t *a = coefficients.FullRow(0, y), *b = coefficients.FullRow(1, y), *c = coefficients.FullRow(2, y);

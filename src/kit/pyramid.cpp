@@ -251,9 +251,8 @@ void BK_PyrDestroy(TMemHandle memory, BK_Pyramid* pyramid) {
 Result BK_PyrBuildPlane(TMemHandle memory, BK_PyrPlane* plane, void*) {
   if (plane == nullptr) return kErrorInvalidArgument;
   for (int32_t k = 0; k + 1 < plane->level_count; ++k) {
-    Result result = BK_PyrReduce8(memory, plane->base[k], plane->base[k + 1]);
-    if (result == kOk) result = BK_PyrExpandSub8(memory, plane->base[k], plane->base[k + 1], plane->detail[k]);
-    if (result != kOk) return result;
+    TRY(BK_PyrReduce8(memory, plane->base[k], plane->base[k + 1]));
+    TRY(BK_PyrExpandSub8(memory, plane->base[k], plane->base[k + 1], plane->detail[k]));
   }
   return kOk;
 }
@@ -267,9 +266,7 @@ Result BK_PyrBuild(TMemHandle memory, BK_Pyramid* pyramid) {
 Result BK_PyrCollapsePlane(TMemHandle memory, BK_PyrPlane* plane) {
   if (plane == nullptr) return kErrorInvalidArgument;
   for (int32_t k = plane->level_count - 2; k >= 0; --k) {
-    if (const Result result = BK_PyrExpandAdd8(memory, plane->detail[k], plane->base[k + 1], plane->base[k]);
-        result != kOk)
-      return result;
+    TRY(BK_PyrExpandAdd8(memory, plane->detail[k], plane->base[k + 1], plane->base[k]));
     FillBorder(plane->base[k]);
   }
   return kOk;
@@ -282,9 +279,9 @@ Result BK_PyrExpandAddInto(TMemHandle memory, const BK_PyrLevel* target, const B
   out.code = target->code;
   out.stride = target->stride;
   out.data = Inner(*target) - int64_t{detail->border.top} * target->stride - detail->border.left;
-  const Result result = BK_PyrExpandAdd8(memory, *detail, *coarser, out);
-  if (result == kOk) FillBorder(*target);
-  return result;
+  TRY(BK_PyrExpandAdd8(memory, *detail, *coarser, out));
+  FillBorder(*target);
+  return kOk;
 }
 
 BK_Buffer BK_PyrLevelView(const BK_PyrLevel* level) {

@@ -134,8 +134,8 @@ Result EnlargeByFactor(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane* s
   if (factor != 16 && factor != 32 && factor != 64) return -1;
   OwnedPlane half_way(memory, source->width * factor / 8, source->height * factor / 8);
   if (!half_way) return kErrorNoMemory;
-  const Result result = BK_PlaneUpsampleInt(memory, pool, source, half_way.get(), factor / 8);
-  return result != kOk ? result : BK_PlaneUpsampleInt(memory, pool, half_way.get(), destination, 8);
+  TRY(BK_PlaneUpsampleInt(memory, pool, source, half_way.get(), factor / 8));
+  return BK_PlaneUpsampleInt(memory, pool, half_way.get(), destination, 8);
 }
 
 bool ReduceByFactor(const BK_Plane* source, BK_Plane* destination) {

@@ -16,10 +16,10 @@ Result ResizeSemiPlanar(TMemHandle memory, const ImageDesc& source, ImageDesc* b
   MemBlock<uint8_t> work(memory, work_bytes);
   if (!pixels || !work) return kErrorNoMemory;
   small.format = source.format;
-  const int32_t result = source.format == BELVISTA_NV21
-                             ? RSZ_ResizeImageByFormat(work.get(), work_bytes, &source, &small, 0, 0, bgr->height)
-                             : RSZ_ResizeSemiPlanar(work.get(), work_bytes, &source, &small);
-  return result != kOk ? result : CVT_ConvertDirect(&small, bgr, 255);
+  TRY(source.format == BELVISTA_NV21
+          ? RSZ_ResizeImageByFormat(work.get(), work_bytes, &source, &small, 0, 0, bgr->height)
+          : RSZ_ResizeSemiPlanar(work.get(), work_bytes, &source, &small));
+  return CVT_ConvertDirect(&small, bgr, 255);
 }
 
 // The nearest pixels in steps of 1/65536; a pair brings the chroma of its second pixel.

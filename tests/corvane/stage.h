@@ -43,7 +43,7 @@ struct Stage {
   OwnedPlane FullMask(int64_t k) const {
     OwnedPlane mask(nullptr, frame->width / k, frame->height / k);
     BK_PlaneFill(mask.get(), 255);
-    mask->rect = {0, 0, static_cast<int32_t>(mask->width), static_cast<int32_t>(mask->height)};
+    mask->rect = kit::WholeOf(*mask);
     return mask;
   }
 

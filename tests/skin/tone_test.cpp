@@ -6,6 +6,7 @@
 #include "features/skin/tone/skin_tone.h"
 #include "features/skin/tone/still_tone.h"
 #include "kit/mask.h"
+#include "platform/memory.h"
 #include "tests/skin/faces.h"
 #include "tests/skin/planes.h"
 
@@ -156,6 +157,18 @@ TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
     ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
     EXPECT_GT(scene.Pixel(320, 240) & 255, before & 255);
   }
+}
+
+TEST(AutoSkinTone, AFrameWithoutMemoryLeavesTheBlackLevelAlone) {
+  Scene scene(kKitNv21, 64, 48, {}, kVideoMode);
+  const int64_t none[10] = {};
+  EXPECT_EQ(SkinTone_SetAutoParams(scene.context(), none, 0, 50, 0, 0, 100), 0);
+  const int32_t& level = scene.context()->settings.Of<AutoSkinToneParams>().blackLevelState;
+  ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
+  EXPECT_EQ(level, 50);
+  platform::FailAllocation(1);
+  EXPECT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kErrorNoMemory);
+  EXPECT_EQ(level, 50);
 }
 
 TEST(Foundation, LeavesTeethAndEyesAlone) {

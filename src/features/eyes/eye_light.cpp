@@ -91,15 +91,13 @@ float eyes::NextGain(int32_t luma, float last) {
 const VersionInfo* EyeLight_GetVersion() { return &kVersion; }
 
 Result EyeLight_SetLevels(CorvaneContext* context, const int64_t* levels) {
-  if (context == nullptr || levels == nullptr) return kErrorInvalidArgument;
-  context->settings.Of<EyeLightParams>().levels = levels;
-  return kOk;
+  if (levels == nullptr) return kErrorInvalidArgument;
+  return corvane::Set(context, &EyeLightParams::levels, levels);
 }
 
 Result EyeLight_SetMode(CorvaneContext* context, int64_t mode) {
-  if (context == nullptr || mode < 0 || mode > 1) return kErrorInvalidArgument;
-  context->settings.Of<EyeLightParams>().mode = mode;
-  return kOk;
+  if (mode < 0 || mode > 1) return kErrorInvalidArgument;
+  return corvane::Set(context, &EyeLightParams::mode, mode);
 }
 
 Result EyeLight_SetTextures(CorvaneContext* context, const EngineImage* first, const EngineImage* second,

@@ -34,6 +34,10 @@ Result SkinSoften_VideoHaarPath(CorvaneContext* context, BK_Plane* luma);
 
 namespace skin_soften {
 
+inline bool IsFrame(uint32_t format) {
+  return format == kKitNv21 || format == kKitNv12 || format == kKitI420 || format == kKitYuyv;
+}
+
 inline int64_t SmoothingLevel(const CorvaneContext& context, int64_t face) {
   return context.settings.Of<SkinSoftenParams>().levels != nullptr
              ? corvane::PercentOf(context.settings.Of<SkinSoftenParams>().levels, face)
