@@ -40,12 +40,7 @@ int main(int argc, char** argv) {
     beauty->SetModel(model.data(), static_cast<int32_t>(model.size()), 0);
     beauty->SetFeatureLevel(FEATURE_WHOLE_PORTRAIT, 1);
   }
-  ImageDesc picture{};
-  picture.format = BELVISTA_BGR888;
-  picture.width = after.width;
-  picture.height = after.height;
-  picture.plane[0] = after.bgr.data();
-  picture.pitch[0] = after.pitch();
+  ImageDesc picture = DescOf(&after);
   FaceList faces{};
   FaceAttrList attributes{};
   const auto start = std::chrono::steady_clock::now();

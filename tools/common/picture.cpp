@@ -53,20 +53,6 @@ int TurningMark(const jpeg_decompress_struct& info) {
   return 1;
 }
 
-Picture Turned(const Picture& from, int mark) {
-  if (mark < 2 || mark > 8) return from;
-  const bool across = mark >= 5;
-  Picture to(across ? from.height : from.width, across ? from.width : from.height);
-  for (int y = 0; y < to.height; ++y)
-    for (int x = 0; x < to.width; ++x) {
-      int u = across ? y : x, v = across ? x : y;
-      if (mark == 2 || mark == 3 || mark == 7 || mark == 8) u = from.width - 1 - u;
-      if (mark == 3 || mark == 4 || mark == 6 || mark == 7) v = from.height - 1 - v;
-      std::memcpy(to.at(x, y), from.at(u, v), 3);
-    }
-  return to;
-}
-
 std::string ReadJpeg(FILE* file, Picture* picture) {
   jpeg_decompress_struct info;
   JpegErrors errors;
@@ -211,6 +197,30 @@ std::string WritePicture(const std::string& path, const Picture& picture) {
   }
   if (problem.empty() && std::fflush(file.get()) != 0) problem = std::strerror(errno);
   return problem.empty() ? "" : path + ": " + problem;
+}
+
+ImageDesc DescOf(Picture* picture) {
+  ImageDesc desc{};
+  desc.format = BELVISTA_BGR888;
+  desc.width = picture->width;
+  desc.height = picture->height;
+  desc.plane[0] = picture->bgr.data();
+  desc.pitch[0] = picture->pitch();
+  return desc;
+}
+
+Picture Turned(const Picture& from, int mark) {
+  if (mark < 2 || mark > 8) return from;
+  const bool across = mark >= 5;
+  Picture to(across ? from.height : from.width, across ? from.width : from.height);
+  for (int y = 0; y < to.height; ++y)
+    for (int x = 0; x < to.width; ++x) {
+      int u = across ? y : x, v = across ? x : y;
+      if (mark == 2 || mark == 3 || mark == 7 || mark == 8) u = from.width - 1 - u;
+      if (mark == 3 || mark == 4 || mark == 6 || mark == 7) v = from.height - 1 - v;
+      std::memcpy(to.at(x, y), from.at(u, v), 3);
+    }
+  return to;
 }
 
 Picture Enlarge(const Picture& from, int factor) {
