@@ -8,7 +8,7 @@
 
 struct ImgConvContext {
   TaskPool* pool;
-  uint32_t stripes;
+  uint32_t stripes;  // of a pass
 };
 
 namespace imgconv {
