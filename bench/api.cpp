@@ -56,10 +56,9 @@ Picture People(int width, int height, int columns, int rows, int factor) {
   return all;
 }
 
-Nv21 FrameOfPeople(const Picture& picture) {
+Nv21 FrameOfPeople(Picture picture) {
   Nv21 frame(picture.width, picture.height);
-  ImageDesc bgr = {BELVISTA_BGR888, picture.width, picture.height, 0, {}, {picture.pitch()}};
-  bgr.plane[0] = const_cast<uint8_t*>(picture.bgr.data());
+  const ImageDesc bgr = DescOf(&picture);
   if (imgconv::ConvertAny(nullptr, &bgr, &frame.desc) != 0) std::abort();
   return frame;
 }

@@ -51,7 +51,7 @@ double LargestDifference(const Picture& scene, uint32_t people) {
   for (int n = 0; n < kShots; ++n) {
     const Picture before = Shot(scene, n);
     Picture after = before;
-    ImageDesc picture = {BELVISTA_BGR888, after.width, after.height, 0, {after.bgr.data()}, {after.pitch()}};
+    ImageDesc picture = DescOf(&after);
     FaceList faces = {};
     EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, nullptr, 0), 0);
     EXPECT_EQ(faces.count, people);

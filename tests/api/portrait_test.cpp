@@ -26,7 +26,7 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   ASSERT_EQ(beauty->Init(), 0);
-  ImageDesc picture = {BELVISTA_BGR888, after.width, after.height, 0, {after.bgr.data()}, {after.pitch()}};
+  ImageDesc picture = DescOf(&after);
   FaceList faces = {};
   FaceAttrList attributes = {};
   EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
@@ -88,7 +88,7 @@ TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
   int failures = 0;
   for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 2) {
     Picture after = before;
-    ImageDesc picture = {BELVISTA_BGR888, after.width, after.height, 0, {after.bgr.data()}, {after.pitch()}};
+    ImageDesc picture = DescOf(&after);
     platform::FailAllocation(n);
     const int32_t result = beauty->Process(&picture, &picture, nullptr, nullptr, nullptr, 0);
     left = platform::FailAllocation(0);
