@@ -1,5 +1,7 @@
 // What Highway's headers need at run time: which vector instructions this processor has.
+#include <atomic>
 #include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 
 #include "hwy/base.h"
