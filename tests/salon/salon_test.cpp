@@ -283,6 +283,7 @@ TEST(SalonSlow, TrustsAFaintMaskInDimLight) {
   }
 }
 
+// When memory ends in the very last step, it may also be retouched but without refined detail.
 TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
   Photo photo(320, 240, BELVISTA_NV21);
   const std::vector<uint8_t> before = photo.pixels;
