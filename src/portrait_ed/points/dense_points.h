@@ -2,8 +2,8 @@
 // drawn round its nose and mouth), and 166 points built from them, which tie cheeks, chin and forehead to the features
 // that move.
 //
-// data/portrait/landmarks.png and dense-points.png show their numbers. Tables use them, and so does code for built points
-// that have no name.
+// data/portrait/landmarks.png and dense-points.png show their numbers. Tables use them, and so does code for built
+// points that have no name.
 #pragma once
 
 #include "portrait_ed/geometry/measures.h"
