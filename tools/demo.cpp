@@ -1,6 +1,5 @@
 // Retouches one portrait through the public interface:
 //   demo PHOTO RESULT BEFORE_AND_AFTER
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>

@@ -4,7 +4,6 @@
 #include <new>
 
 #include "api/face_analysis.h"
-#include "engine/config.h"
 #include "platform/result.h"
 
 namespace {

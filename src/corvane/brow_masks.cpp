@@ -1,6 +1,5 @@
 // Soft masks of the brows: drawn from landmarks, then shaped by the dark hair between them.
 #include <algorithm>
-#include <cmath>
 
 #include "corvane/landmark_masks.h"
 #include "corvane/store.h"

@@ -1,9 +1,7 @@
 #include "corvane/brow_warp.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "kit/fast_math.h"
 #include "kit/geometry.h"
 #include "kit/mask.h"
 #include "platform/saturate.h"

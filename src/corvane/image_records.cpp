@@ -1,5 +1,4 @@
 // The way between the engine's, the kit's and the caller's picture records.
-#include <algorithm>
 
 #include "corvane/corvane.h"
 #include "imgconv/convert.h"

@@ -2,7 +2,6 @@
 #include <cstdlib>
 
 #include "irisdetect/steps.h"
-#include "kit/mask.h"
 #include "platform/saturate.h"
 
 namespace irisdetect {

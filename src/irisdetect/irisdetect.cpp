@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "irisdetect/steps.h"
-#include "kit/mask.h"
-#include "platform/saturate.h"
 
 using namespace irisdetect;
 

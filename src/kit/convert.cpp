@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "kit/fast_math.h"
 #include "kit/strips.h"

@@ -5,7 +5,6 @@
 #include <iterator>
 
 #include "makeup/context.h"
-#include "pixels/formats.h"
 #include "platform/byte_reader.h"
 
 namespace {

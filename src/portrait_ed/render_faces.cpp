@@ -7,7 +7,6 @@
 #include "portrait_ed/editor.h"
 #include "portrait_ed/points/points.h"
 #include "portrait_ed/warp/render.h"
-#include "tv/check.h"
 
 namespace portrait_ed {
 

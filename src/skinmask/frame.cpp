@@ -1,7 +1,6 @@
 #include "skinmask/frame.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "kit/convert.h"
 #include "platform/saturate.h"

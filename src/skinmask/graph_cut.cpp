@@ -1,7 +1,6 @@
 #include "skinmask/graph_cut.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstdlib>
 
 namespace skinmask {

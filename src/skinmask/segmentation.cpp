@@ -3,7 +3,6 @@
 #include <iterator>
 
 #include "data/embedded.h"
-#include "imgconv/formats.h"
 #include "imgconv/mt/work_context.h"
 #include "imgconv/resize/resize.h"
 #include "kit/mk_image.h"

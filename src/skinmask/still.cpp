@@ -1,6 +1,5 @@
 // Skin round each face of a still image.
 #include <algorithm>
-#include <cmath>
 
 #include "kit/guided_filter.h"
 #include "kit/mask.h"

@@ -5,7 +5,6 @@
 #include "hwy/foreach_target.h"
 // The target list comes first.
 #include <atomic>
-#include <cmath>
 #include <utility>
 #include <vector>
 

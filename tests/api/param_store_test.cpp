@@ -4,8 +4,6 @@
 
 #include <algorithm>
 
-#include "engine/config.h"
-
 namespace {
 
 TEST(ParamStore, LevelsAndStates) {

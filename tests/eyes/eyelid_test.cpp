@@ -1,8 +1,6 @@
 // The crease above the eyes.
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "features/eyes/eyes.h"
 #include "tests/makeup/stage.h"
 #include "tools/common/drawn_face.h"

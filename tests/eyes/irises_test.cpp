@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "features/eyes/eyes.h"
-#include "platform/memory.h"
 #include "tests/makeup/stage.h"
 #include "tests/skinmask/portrait.h"
 #include "tools/common/drawn_face.h"

@@ -1,10 +1,8 @@
 // Liner and lashes. Most faces here are landmarks on even skin: what gets darker is ink.
 #include <cmath>
 #include <cstring>
-#include <functional>
 
 #include "features/eyes/eyes.h"
-#include "platform/memory.h"
 #include "tests/makeup/stage.h"
 #include "tests/skinmask/portrait.h"
 #include "tools/common/drawn_face.h"

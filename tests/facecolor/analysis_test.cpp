@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
 #include "features/facecolor/context.h"
 #include "kit/mask.h"

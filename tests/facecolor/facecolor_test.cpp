@@ -8,7 +8,6 @@
 
 #include "corvane/corvane.h"
 #include "features/facecolor/context.h"
-#include "kit/mask.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
 

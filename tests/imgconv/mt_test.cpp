@@ -1,7 +1,6 @@
 // The passes on a work context, and the small matrix, image and vector routines.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <random>

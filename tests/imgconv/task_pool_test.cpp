@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <fstream>
 #include <thread>
-#include <vector>
 
 #include "imgconv/convert.h"
 #include "imgconv/mt/work_context.h"

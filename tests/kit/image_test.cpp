@@ -1,7 +1,5 @@
 #include "kit/image.h"
 
-#include <algorithm>
-
 #include "kit/layout.h"
 #include "kit/support.h"
 

@@ -4,7 +4,6 @@
 #include <queue>
 #include <vector>
 
-#include "kit/fill.h"
 #include "kit/support.h"
 
 using namespace kit_test;

@@ -1,7 +1,5 @@
 #include "kit/pyramid.h"
 
-#include <algorithm>
-
 #include "kit/support.h"
 
 using namespace kit_test;

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kit/mask.h"
 #include "makeup/curves.h"
 #include "makeup/transforms.h"
 

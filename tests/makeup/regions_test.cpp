@@ -9,7 +9,6 @@
 
 #include "data/embedded.h"
 #include "face/landmarks.h"
-#include "kit/mask.h"
 #include "makeup/outlines.h"
 #include "tests/makeup/stage.h"
 #include "tests/skinmask/portrait.h"

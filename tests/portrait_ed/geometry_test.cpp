@@ -1,8 +1,6 @@
 // Gates, curves, alignment, solver and smoothers.
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "face.h"
 #include "portrait_ed/geometry/alignment.h"
 #include "portrait_ed/geometry/solver.h"

@@ -1,8 +1,6 @@
 // A portrait in, numbers out: a wrong coefficient, row, sign or order in the reshaping shows here.
 #include <gtest/gtest.h>
 
-#include <numeric>
-
 #include "face.h"
 
 namespace portrait_ed {

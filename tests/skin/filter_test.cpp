@@ -5,7 +5,6 @@
 
 #include "features/skin/smoothing/detail_layers.h"
 #include "features/skin/smoothing/edge_rows.h"
-#include "features/skin/smoothing/edge_smooth.h"
 #include "tests/skin/planes.h"
 
 using namespace skin_soften;

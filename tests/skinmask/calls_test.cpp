@@ -1,7 +1,6 @@
 // The component's calls as the kit makes them, on drawn faces.
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <functional>
 #include <limits>
 #include <random>

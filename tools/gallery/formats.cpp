@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <iterator>
 
 #include "imgconv/convert.h"
 #include "tools/gallery/gallery.h"

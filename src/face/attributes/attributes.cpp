@@ -5,7 +5,6 @@
 
 #include "data/embedded.h"
 #include "face/attributes/estimate.h"
-#include "face/network.h"
 #include "platform/result.h"
 #include "platform/saturate.h"
 

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "face/attributes/layers.h"
-#include "face/network.h"
 
 struct FaceAttrNet {
   MemBlock<FAN_Layer> layers;

@@ -1,6 +1,5 @@
 #include "face/tracking/points.h"
 
-#include <algorithm>
 #include <array>
 
 #include "face/landmarks.h"

@@ -6,7 +6,6 @@
 
 #include "data/embedded.h"
 #include "face/orientation.h"
-#include "face/tracking/points.h"
 #include "face/tracking/tracker.h"
 #include "face/tracking/warp.h"
 #include "platform/saturate.h"

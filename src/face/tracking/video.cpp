@@ -1,7 +1,5 @@
 // Faces through a video: measured on every frame, looked for when one was lost and on every tenth.
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
 
 #include "face/box.h"
 #include "face/tracking/context.h"

@@ -5,7 +5,6 @@
 
 #include "features/eyes/eyes.h"
 #include "features/eyes/iris_walk.h"
-#include "kit/fill.h"
 #include "kit/mask.h"
 #include "makeup/blend.h"
 #include "makeup/irises.h"

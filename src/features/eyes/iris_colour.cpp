@@ -3,7 +3,6 @@
 
 #include "features/eyes/eyes.h"
 #include "features/eyes/iris_walk.h"
-#include "kit/convert.h"
 #include "makeup/irises.h"
 #include "makeup/setters.h"
 

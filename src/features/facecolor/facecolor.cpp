@@ -6,7 +6,6 @@
 #include "face/landmarks.h"
 #include "features/facecolor/context.h"
 #include "pixels/formats.h"
-#include "platform/saturate.h"
 
 BK_Image facecolor::FaceColor_ImageFromDesc(const ImageDesc& desc) {
   BK_Image image = {};

@@ -1,6 +1,5 @@
 // Lipstick: light on the lips first, then their colour, which takes the light's hue along.
 #include <algorithm>
-#include <cmath>
 
 #include "features/makeup/lips.h"
 #include "features/makeup/makeup.h"

@@ -6,7 +6,6 @@
 #include "features/salon/steps.h"
 #include "kit/box_mean.h"
 #include "kit/box_sums.h"
-#include "kit/mask.h"
 #include "kit/resize.h"
 
 namespace salon {

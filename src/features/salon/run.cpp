@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvane/corvane.h"
 #include "corvane/luma_view.h"
 #include "face/landmarks.h"
 #include "features/salon/steps.h"

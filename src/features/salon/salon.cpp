@@ -5,7 +5,6 @@
 
 #include "features/salon/steps.h"
 #include "imgconv/mt/work_context.h"
-#include "pixels/codes.h"
 
 namespace {
 

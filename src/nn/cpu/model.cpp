@@ -2,7 +2,6 @@
 #include "nn/cpu/model.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <cstring>
 
 #include "platform/log.h"

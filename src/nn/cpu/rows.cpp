@@ -1,8 +1,5 @@
 #include "nn/cpu/rows.h"
 
-#include <algorithm>
-#include <cmath>
-
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "nn/cpu/rows.cpp"
 #include "hwy/foreach_target.h"

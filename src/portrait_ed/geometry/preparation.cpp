@@ -3,7 +3,6 @@
 #include "face/landmarks.h"
 #include "portrait_ed/geometry/measures.h"
 #include "portrait_ed/names.h"
-#include "portrait_ed/points/dense_points.h"
 
 namespace portrait_ed {
 

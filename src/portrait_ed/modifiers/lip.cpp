@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "face/landmarks.h"
 #include "portrait_ed/modifiers/bodies.h"
 

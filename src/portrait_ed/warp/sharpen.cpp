@@ -2,7 +2,6 @@
 #define HWY_TARGET_INCLUDE "portrait_ed/warp/sharpen.cpp"
 #include "hwy/foreach_target.h"
 // The target list comes first.
-#include <cmath>
 #include <cstring>
 #include <vector>
 

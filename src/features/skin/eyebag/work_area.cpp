@@ -1,7 +1,6 @@
 #include "features/skin/eyebag/work_area.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "features/skin/eyebag/bag_template.h"
 #include "features/skin/pixels.h"

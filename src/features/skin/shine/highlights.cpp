@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "corvane/luma_view.h"
 #include "corvane/marks.h"
 #include "face/landmarks.h"
 #include "features/skin/pixels.h"

@@ -4,7 +4,6 @@
 #include "corvane/corvane.h"
 #include "features/skin/tone/auto_tone.h"
 #include "kit/box_mean.h"
-#include "kit/convert.h"
 #include "kit/fast_math.h"
 #include "kit/mask.h"
 #include "kit/resize.h"

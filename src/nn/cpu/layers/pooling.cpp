@@ -1,7 +1,6 @@
 // The largest or the mean value of a window, or of a whole plane.
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "nn/cpu/border.h"
 #include "nn/cpu/layers/layers.h"

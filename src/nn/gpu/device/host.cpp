@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "nn/gpu/device/half.h"
 #include "platform/memory.h"
