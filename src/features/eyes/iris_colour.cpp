@@ -85,7 +85,7 @@ Result ColourIrises(const MakeupContext& context, const MkImage& frame, const Mk
   if (shape.format == 0) return kErrorNoTemplate;
   const pixels::View view = FrameView(frame);
   if (view.layout == nullptr) return kErrorUnsupportedFormat;
-  for (const MkMask& iris : irises) ToneIris(view, iris);
+  for (int eye = 0; eye < 2; ++eye) ToneIris(view, irises[eye], context.eyeOpen[eye]);
   const int64_t brightness = MK_MeanEyeLuma(&frame, irises, context.eyeTransforms[0]);
   if (shape.format != MK_FMT_GREY) return kErrorOtherTemplate;
   const int64_t strength = std::min<int64_t>((brightness / 2 + 128) * look.level / 100, 180);
@@ -99,7 +99,7 @@ Result ColourIrises(const MakeupContext& context, const MkImage& frame, const Mk
       uint8_t* const row = pattern.image.plane[0] + y * pattern.image.pitch[0];
       std::reverse(row, row + pattern.image.width);
     }
-    Tint(view, irises[eye], pattern.image, tint, strength);
+    Tint(view, irises[eye], pattern.image, tint, strength * context.eyeOpen[eye] / 256);
   }
   return kOk;
 }
@@ -175,7 +175,8 @@ Result PutInLenses(const MakeupContext& context, const MkImage& frame, const MkM
   Dye(shape, weights > 0 ? shape.plane[weights] : nullptr, shape.pitch[weights], look.colour, &dyed.image);
   const int64_t brightness = MK_MeanEyeLuma(&frame, irises, context.eyeTransforms[0]);
   const int64_t strength = std::min<int64_t>(2 * ((brightness / 2 + 128) * level / 100), 256);
-  for (const MkMask& iris : irises) TRY(PutIn(context, view, iris, dyed.image, strength));
+  for (int eye = 0; eye < 2; ++eye)
+    TRY(PutIn(context, view, irises[eye], dyed.image, strength * context.eyeOpen[eye] / 256));
   return kOk;
 }
 
