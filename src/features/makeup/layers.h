@@ -56,9 +56,11 @@ void WhereBoth(const MkMask& eye, MkMask* mask, Change change) {
   }
 }
 
-// Takes the eye, where no makeup lies, out of a mask.
-inline void CutOut(const MkMask& eye, MkMask* mask) {
-  WhereBoth(eye, mask, [](int value, int open) { return std::max(value - open, 0); });
+// Takes an eye, where no makeup lies, out of a mask. Lids that hang over it stay in.
+inline void CutOutEye(const MakeupContext& context, int64_t eye, MkMask* mask) {
+  const auto open = static_cast<int>(context.eyeOpen[eye]);
+  WhereBoth(*context.eyeMasks[eye], mask,
+            [open](int value, int inside) { return std::max(value - inside * open / 256, 0); });
 }
 
 }  // namespace makeup
