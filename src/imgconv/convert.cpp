@@ -125,11 +125,6 @@ int32_t CVT_ConvertDirect(const ImageDesc* source, ImageDesc* destination, uint8
   return imgconv::Convert(nullptr, pair != nullptr && pair->direct ? pair : nullptr, source, destination, alpha);
 }
 
-bool imgconv::CanConvert(uint32_t from, uint32_t to) {
-  const auto planar = [](uint32_t format) { return format == BELVISTA_YV12 ? uint32_t{BELVISTA_I420} : format; };
-  return FindPair(from, to) != nullptr || FindPair(planar(from), planar(to)) != nullptr;
-}
-
 int32_t imgconv::ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha) {
   if (source == nullptr || destination == nullptr) return kErrorGeneral;
   if (const imgconv::Pair* pair = FindPair(source->format, destination->format))

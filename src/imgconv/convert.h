@@ -1,6 +1,5 @@
 // Conversion between pixel formats.
 //
-//   imgconv::CanConvert(from, to)                        before any work
 //   context = CVT_Create(nullptr)                   for conversions on several cores; one at a time
 //   imgconv::ConvertAny(context, &source, &work, 255)    any pair this library knows
 //   ... retouch a copy of `work` ...
@@ -24,7 +23,6 @@ int32_t CVT_Destroy(TMemHandle memory, ImgConvContext* context);
 
 namespace imgconv {
 
-bool CanConvert(uint32_t from, uint32_t to);
 // Every pair of the library, in stripes on the context's workers, or on this thread alone without a context.
 int32_t ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha = 255);
 
