@@ -72,10 +72,3 @@ class TestPicture {
 
   std::vector<uint8_t> planes_[4];
 };
-
-inline int LargestDifference(const std::vector<uint8_t>& one, const std::vector<uint8_t>& other) {
-  int largest = one.size() == other.size() ? 0 : 999;
-  for (size_t i = 0; i < std::min(one.size(), other.size()); ++i)
-    largest = std::max(largest, std::abs(one[i] - other[i]));
-  return largest;
-}
