@@ -23,6 +23,11 @@ struct Photo {
 
 Result Dulcamar_Run(const Photo& photo);
 
+// Noise leaves coloured blots on skin. The network would take them for spots, and put pale ones in their place, so it
+// sees colours averaged, the more the noisier they are. `skin` and `bgr` (0x201) have the size that the network works
+// on.
+Result CalmColours(const Photo& photo, const BK_Plane& skin, ImageDesc* bgr);
+
 // What the network is told of each pixel. `labels` holds the skin mask at the size that the network works on; the parts
 // of each face are drawn over it. `dim` widens and hardens the mask first.
 Result DrawLabels(const Photo& photo, bool dim, BK_Plane* labels);
