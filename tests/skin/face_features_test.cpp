@@ -155,6 +155,25 @@ TEST(Blemishes, SpotsAtTheRegionsBorderStay) {
   }
 }
 
+// A bindi beside a spot, wherever it lies, lends it no texture.
+TEST(Blemishes, PatchesShowNoRimOfWhatStays) {
+  for (int turn = 0; turn < 8; ++turn) {
+    const double x = 128 + 36 * std::cos(0.7854 * turn), y = 128 + 36 * std::sin(0.7854 * turn);
+    OwnedImage image(nullptr, kKitNv21, 256, 256);
+    std::mt19937 random(1);
+    const BK_Plane luma = BK_LumaPlaneOfImage(image.get());
+    skin::ForPixels(luma, [&](uint8_t& pixel, int32_t px, int32_t py) {
+      pixel = static_cast<uint8_t>((std::hypot(px - x, py - y) < 14 ? 40 : 160) + random() % 5);
+    });
+    OwnedPlane map(nullptr, 64, 64);
+    BK_PlaneFill(map.get(), deblemish::kCleanSkin);
+    for (int i = 0; i < 9; ++i) skin::At(*map, 31 + i % 3, 31 + i / 3) = deblemish::kDarkCoreSpot;
+    ASSERT_EQ(deblemish::FillSpots(nullptr, *image, {0, 0, 256, 256}, deblemish::kDarkCoreSpot, 100, map.get()), kOk);
+    const BK_Plane spot = BK_PlaneSubView(&luma, 122, 122, 138, 138);
+    skin::ForPixels(spot, [&](uint8_t& pixel, int32_t, int32_t) { ASSERT_NEAR(pixel, 162, 5) << turn; });
+  }
+}
+
 // A fold is deeper here and there, which alone would look like a row of spots.
 TEST(BlemishesSlow, FoldsStay) {
   DrawnPicture picture = LargeFace();
