@@ -40,7 +40,7 @@ class Engine {
     size_t wanted;
     {
       std::lock_guard lock(mutex_);
-      batch->next = batch->running = 0;
+      batch->next = batch->running = batch->workers = 0;
       if (batch->count <= 0) return;
       Start();
       Open(batch);
@@ -117,9 +117,11 @@ class Engine {
     std::unique_lock lock(mutex_);
     while (generation == generation_) {
       WorkBatch* batch = open_;
-      while (batch != nullptr && batch->running >= batch->limit) batch = batch->link;
+      while (batch != nullptr && batch->workers >= batch->limit) batch = batch->link;
       if (batch != nullptr) {
+        ++batch->workers;
         RunOne(batch, lock);
+        --batch->workers;  // still there: who joins it needs the lock
       } else {
         ++sleeping_;
         work_.wait(lock);

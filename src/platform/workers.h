@@ -17,7 +17,7 @@ struct WorkBatch {
   int64_t limit = 4;  // at most so many workers at a time, the joining thread not counted
 
   // The engine's own, under its lock.
-  int64_t next = 0, running = 0;
+  int64_t next = 0, running = 0, workers = 0;
   WorkBatch* link = nullptr;
 };
 

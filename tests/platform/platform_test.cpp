@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
+#include <future>
 #include <limits>
 #include <string>
 #include <thread>
@@ -74,5 +76,26 @@ TEST_P(Workers, TenThousandSmallRunsFromTwoThreads) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Threads, Workers, testing::Values(0, 1, 7), testing::PrintToStringParamName());
+
+// With one worker, as on two cores, both take jobs. The worker comes free only when the joining thread has begun.
+TEST(WorkerLimit, LeavesOutTheJoiningThread) {
+  platform::SetWorkerThreads(1);
+  {
+    const platform::WorkerLease lease;
+    std::promise<void> begun, helped;
+    platform::WorkBatch earlier;
+    earlier.job = [](void* promise, int64_t) { static_cast<std::promise<void>*>(promise)->get_future().wait(); };
+    earlier.argument = &begun;
+    earlier.count = 1;
+    lease.Post(&earlier);
+    lease.Run(2, 1, [&](int64_t job) {
+      if (job == 1) return helped.set_value();
+      begun.set_value();
+      EXPECT_EQ(helped.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    });
+    lease.Join(&earlier);
+  }
+  platform::SetWorkerThreads(-1);
+}
 
 }  // namespace
