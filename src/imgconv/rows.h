@@ -33,7 +33,7 @@ struct YuvRow {
   const uint8_t *y, *u, *v;  // chroma has a sample a pixel pair
 };
 
-// `pixels` is even.
+// An odd last pixel has a chroma sample of its own.
 struct ToRgbRows {
   void (*convert)(const YuvRow& row, uint8_t* rgb, int64_t pixels, uint8_t alpha);
   // out = source + after - before in every colour, held to 0..255; 16-bit colours are widened for it. Alpha is the
