@@ -202,7 +202,7 @@ Result FillBareFaces(TMemHandle memory, const BK_Image& image, const FaceSet& fa
 // The network's mask with its edges drawn towards the picture's. Falls back to the colour table.
 Result SegmentedMask(TMemHandle memory, const BK_Image& image, const FaceSet& faces, int64_t scale, BK_Plane* raw,
                      BK_Plane* mask, SkinSegHandle** segmentation) {
-  Result result = BK_SkinMaskByCnn(memory, &image, faces.rolls, faces.count, raw, segmentation);
+  Result result = BK_SkinMaskByCnn(memory, &image, faces.rects, faces.count, faces.rolls, raw, segmentation);
   if (result == kOk) {
     if (faces.rects != nullptr) result = FillBareFaces(memory, image, faces, scale, raw);
   } else if (result != kErrorNoMemory) {
@@ -299,8 +299,8 @@ Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_
   return kOk;
 }
 
-Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t* rolls, int64_t count, BK_Plane* mask,
-                        SkinSegHandle** segmentation) {
+Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int32_t (*rects)[4], int64_t count,
+                        const int64_t* rolls, BK_Plane* mask, SkinSegHandle** segmentation) {
   if (image == nullptr || mask == nullptr) return kErrorInvalidArgument;
   BK_Image frame = *image;
   TRY(BK_NormalizeImage(&frame));
@@ -308,8 +308,12 @@ Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t*
   BK_PlaneAsGrayImage(mask, &grey);
   const ImageDesc source = BK_ImageToExternalDesc(&frame), destination = BK_ImageToExternalDesc(&grey);
   EngineFaceList faces = {};
-  faces.count = std::clamp<int64_t>(count, 0, 10);
-  if (rolls != nullptr) std::copy_n(rolls, faces.count, faces.roll);
+  const int64_t known = std::clamp<int64_t>(count, 0, 10);
+  if (rolls != nullptr) std::copy_n(rolls, known, faces.roll);
+  for (; rects != nullptr && faces.count < known; ++faces.count) {
+    const auto& [left, top, right, bottom] = rects[faces.count];
+    faces.rect[faces.count] = {left, top, right, bottom};
+  }
 
   SkinSegHandle* once = nullptr;
   SkinSegHandle** handle = segmentation != nullptr ? segmentation : &once;

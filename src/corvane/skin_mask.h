@@ -25,9 +25,9 @@ Result BK_SkinMaskByFaces(TMemHandle memory, SkinMaskContext* handle, const BK_I
 // By the colour table. `handle` and `still` as above.
 Result BK_SkinMaskByColour(TMemHandle memory, SkinMaskContext* handle, const BK_Image* image, BK_Plane* mask,
                            SkinMaskContext* still = nullptr);
-// By the segmentation network; `rolls` and `count` turn the picture upright.
-Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int64_t* rolls, int64_t count, BK_Plane* mask,
-                        SkinSegHandle** segmentation = nullptr);
+// By the segmentation network, which sees every face upright. `rects` and `rolls` may be null.
+Result BK_SkinMaskByCnn(TMemHandle memory, const BK_Image* image, const int32_t (*rects)[4], int64_t count,
+                        const int64_t* rolls, BK_Plane* mask, SkinSegHandle** segmentation = nullptr);
 // By growing from skin colours sampled in each face.
 Result BK_SkinMaskFromFaceColour(TMemHandle memory, const BK_Image* image, const int32_t (*rects)[4], int64_t count,
                                  const int64_t* rolls, const BK_FacePoints95* points, int64_t scale_x, int64_t scale_y,

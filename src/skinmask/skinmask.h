@@ -66,7 +66,8 @@ Result SkinMask_ProcessVideo(SkinMaskContext* context, const SkinMaskImage* imag
 Result SkinMask_ProcessColorImage(SkinMaskContext* context, const SkinMaskImage* image, SkinMaskPlane* mask);
 Result SkinMask_ProcessColorVideo(SkinMaskContext* context, const SkinMaskImage* image, SkinMaskPlane* mask);
 // By the segmentation network. `out` may receive a handle also when SegCreate fails: release it in every case.
-// `mask` is grey, of any size; of `faces` only the first roll angle counts.
+// `mask` is grey, of any size. The first roll angle of `faces` turns the picture upright, also when their count is 0;
+// heads that lie otherwise are looked at once more.
 Result SkinMask_SegCreate(TMemHandle memory, SkinSegHandle** out);
 Result SkinMask_SegProcess(SkinSegHandle* handle, const ImageDesc* image, const ImageDesc* mask,
                            const EngineFaceList* faces);

@@ -334,13 +334,16 @@ class Segmentation : public testing::Test {
  protected:
   ~Segmentation() override { nn::SetPictureNetDouble(nullptr); }
   static Result Run(nn::PictureNetDouble network, const BK_Image& frame, int64_t roll, Mask* mask) {
+    EngineFaceList faces = {};
+    faces.roll[0] = roll;
+    return Run(network, frame, faces, mask);
+  }
+  static Result Run(nn::PictureNetDouble network, const BK_Image& frame, const EngineFaceList& faces, Mask* mask) {
     nn::SetPictureNetDouble(network);
     SkinSegHandle* handle = nullptr;
     Result result = SkinMask_SegCreate(nullptr, &handle);
     const ImageDesc image = BK_ImageToExternalDesc(&frame);
     const ImageDesc grey = {BELVISTA_GREY, mask->width, mask->height, 0, {mask->pixels.data()}, {mask->Plane().pitch}};
-    EngineFaceList faces = {};
-    faces.roll[0] = roll;
     if (result == 0) result = SkinMask_SegProcess(handle, &image, &grey, &faces);
     SkinMask_SegRelease(handle);
     return result;
@@ -363,6 +366,19 @@ TEST_F(Segmentation, TurnsThePictureUprightAndTheMaskBack) {
       EXPECT_EQ(mask.At(25 + 50 * (i % 2), 25 + 50 * (i / 2)), marked ? 255 : 0) << row.roll << " " << i;
     }
   }
+}
+
+// The second face leans over: round its head the lower left is marked, everywhere else the upper left.
+constexpr EngineFaceList kLeaning = {{{140, 40, 200, 100}, {30, 130, 70, 170}}, 2, {0, 60}, {}, {}, {}};
+
+TEST_F(Segmentation, JudgesWhoLeansOverUprightAsWell) {
+  const OwnedImage frame = FrameOf(std::vector<uint8_t>(200 * 200 * 3), 200, 200);
+  Mask mask(100, 100);
+  ASSERT_EQ(Run(MarkCorner, *frame, kLeaning, &mask), 0);
+  EXPECT_EQ(mask.At(25, 75), 255);
+  EXPECT_EQ(mask.At(3, 97), 0);
+  EXPECT_EQ(mask.At(25, 25), 255);
+  EXPECT_EQ(mask.At(75, 75), 0);
 }
 
 TEST_F(Segmentation, ReadsEveryFormatAndSize) {
@@ -427,6 +443,7 @@ TEST_F(Segmentation, AndEveryOtherWaySurviveTheLossOfAnyAllocation) {
       with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessColorImage(c, &image, m); }),
       with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessColorVideo(c, &image, m); }),
       [&](Mask* mask) { return Run(MarkRed, *frame, 90, mask); },
+      [&](Mask* mask) { return Run(MarkRed, *frame, kLeaning, mask); },
   };
   for (const Way& way : ways) {
     Mask right(128, 128);
