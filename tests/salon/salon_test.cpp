@@ -38,7 +38,11 @@ struct Photo {
     else
       EXPECT_EQ(0, CVT_ConvertDirect(&bgr, &picture, 255));
     skin.assign(64 * 48, 255);
-    landmarks = {reinterpret_cast<const float(*)[2]>(drawn.points[0].data()), kLandmarks};
+    landmarks = {LandmarksOf(drawn)};
+  }
+
+  static Dulcamar_LandmarkSet LandmarksOf(const DrawnPicture& face) {
+    return {reinterpret_cast<const float(*)[2]>(face.points[0].data()), kLandmarks};
   }
 
   Result Retouch(int64_t level, const std::vector<uint8_t>& model, const ImageDesc* to = nullptr) {
@@ -47,8 +51,9 @@ struct Photo {
     if (result == kOk) result = Dulcamar_SetLevel(handle, level);
     const ImageDesc mask = {BELVISTA_GREY, 64, 48, 0, {skin.data()}, {64}};
     if (result == kOk)
-      result = Dulcamar_Process(handle, &picture, &mask, nullptr, 1, &landmarks, &eyes, to != nullptr ? to : &picture,
-                                model.data(), static_cast<int64_t>(model.size()));
+      result =
+          Dulcamar_Process(handle, &picture, &mask, nullptr, static_cast<int64_t>(landmarks.size()), landmarks.data(),
+                           eyes, to != nullptr ? to : &picture, model.data(), static_cast<int64_t>(model.size()));
     Dulcamar_Destroy(handle);
     return result;
   }
@@ -56,8 +61,8 @@ struct Photo {
   DrawnPicture drawn;
   std::vector<uint8_t> pixels, skin;
   ImageDesc picture;
-  Dulcamar_LandmarkSet landmarks;
-  Dulcamar_EyeDiscs eyes = {};
+  std::vector<Dulcamar_LandmarkSet> landmarks;
+  Dulcamar_EyeDiscs eyes[2] = {};
 };
 
 // Stands in for the network: the upper left quarter, as the network sees it, gets darker by 40.
@@ -79,12 +84,12 @@ struct StandIn {
 TEST(Salon, LabelsEveryPartOfAFace) {
   Photo photo(800, 600, BELVISTA_BGR888);
   const auto& p = photo.drawn.points[0];
-  photo.eyes = {static_cast<int32_t>(p[kPupil1][0]),
-                static_cast<int32_t>(p[kPupil1][1]),
-                static_cast<int32_t>(p[kPupil2][0]),
-                static_cast<int32_t>(p[kPupil2][1]),
-                6,
-                6};
+  photo.eyes[0] = {static_cast<int32_t>(p[kPupil1][0]),
+                   static_cast<int32_t>(p[kPupil1][1]),
+                   static_cast<int32_t>(p[kPupil2][0]),
+                   static_cast<int32_t>(p[kPupil2][1]),
+                   6,
+                   6};
   const auto middle = [&](int a, int b) {
     return std::array<float, 2>{(p[a][0] + p[b][0]) / 2, (p[a][1] + p[b][1]) / 2};
   };
@@ -103,10 +108,11 @@ TEST(Salon, LabelsEveryPartOfAFace) {
   };
   OwnedPlane labels(nullptr, 800, 600);
   BK_PlaneFill(labels.get(), 255);
-  ASSERT_EQ(kOk,
-            salon::DrawLabels(
-                {nullptr, nullptr, photo.picture, photo.picture, {}, 1, &photo.landmarks, &photo.eyes, 0, nullptr, 0},
-                false, labels.get()));
+  ASSERT_EQ(
+      kOk,
+      salon::DrawLabels(
+          {nullptr, nullptr, photo.picture, photo.picture, {}, 1, photo.landmarks.data(), photo.eyes, 0, nullptr, 0},
+          false, labels.get()));
   for (const auto& [at, value] : expected)
     EXPECT_EQ(value, labels->data[static_cast<int>(at[1]) * labels->pitch + static_cast<int>(at[0])])
         << at[0] << ", " << at[1];
@@ -193,7 +199,8 @@ TEST(SalonSlow, NoiseLeavesNoSpeckles) {
   }
 }
 
-// What the network changed arrives where it belongs, and nothing else moves: in every format, however the face lies.
+// What the network changed arrives where it belongs, and nothing else moves: in every format, however the face lies,
+// and whoever stands upright far behind it.
 TEST(SalonSlow, CarriesTheChangeAlone) {
   const StandIn network(DarkenCorner);
   const std::vector<uint8_t> model(8);
@@ -204,6 +211,9 @@ TEST(SalonSlow, CarriesTheChangeAlone) {
                {640, 480, 3, BELVISTA_NV21}, {640, 480, 0, BELVISTA_BGR888}, {6000, 400, 0, BELVISTA_NV21}};
   for (const auto& c : cases) {
     Photo photo(c.width, c.height, c.format, c.turns);
+    DrawnPicture bystander(c.width, c.height);
+    bystander.AddFace(0, 0, 0.1);
+    photo.landmarks.insert(photo.landmarks.begin(), Photo::LandmarksOf(bystander));
     const std::vector<uint8_t> before = photo.pixels;
     std::vector<uint8_t> apart(before.size(), 77);
     ImageDesc to = photo.picture;
