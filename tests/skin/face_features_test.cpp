@@ -174,6 +174,26 @@ TEST(Blemishes, PatchesShowNoRimOfWhatStays) {
   }
 }
 
+// A spot at the edge of eyeliner, which reaches up to `edge`.
+TEST(Blemishes, PatchesCastNoShadows) {
+  for (int edge = 116; edge < 122; ++edge) {
+    OwnedImage image(nullptr, kKitNv21, 256, 256);
+    OwnedPlane before(nullptr, 256, 256), map(nullptr, 256, 256);
+    std::mt19937 random(1);
+    const BK_Plane luma = BK_LumaPlaneOfImage(image.get());
+    skin::ForPixels(luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+      const double distance = std::hypot(x - 128, y - 128), spot = 10 * std::exp(-distance / 6);
+      pixel = static_cast<uint8_t>(std::clamp(160 + 30 * (x - edge), 40, 160) - spot + random() % 3);
+      skin::At(*map, x, y) = distance < 8 ? deblemish::kCoarseSpot : deblemish::kCleanSkin;
+    });
+    ASSERT_EQ(BK_PlaneCopy(&luma, before.get()), kOk);
+    ASSERT_EQ(deblemish::FillSpots(nullptr, *image, {0, 0, 256, 256}, deblemish::kCoarseSpot, 100, map.get()), kOk);
+    skin::ForPixels(luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+      ASSERT_GT(pixel, skin::At(*before, x, y) - 16) << edge << ": " << x << ", " << y;
+    });
+  }
+}
+
 // A fold is deeper here and there, which alone would look like a row of spots.
 TEST(BlemishesSlow, FoldsStay) {
   DrawnPicture picture = LargeFace();

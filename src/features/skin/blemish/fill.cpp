@@ -56,14 +56,20 @@ BK_Image SourceOfTexture(const Work& work, const kit::Rect& source, const Span& 
   return BoxOfImage(work.image, columns.Inside(x, work.image.width), rows.Inside(y, work.image.height), columns, rows);
 }
 
-// A lighter spot than its patch would only get darker.
+// A lighter spot than its patch would only get darker. Beside eyeliner or the rim of glasses, a patch may cast a shadow
+// of it on clean skin.
 bool Darkens(const BK_Plane& before, const BK_Plane& after) {
+  constexpr int32_t kShadow = 16;
   int64_t darker = 0, changed = 0;
+  int32_t lowest = 0, highest = 0;
   ForPixels(before, [&](uint8_t& old, int32_t x, int32_t y) {
-    darker += old > At(after, x, y);
-    changed += old != At(after, x, y);
+    const int32_t change = At(after, x, y) - old;
+    darker += change < 0;
+    changed += change != 0;
+    lowest = std::min(lowest, change), highest = std::max(highest, change);
   });
-  return static_cast<double>(darker) / (static_cast<double>(changed) + 0.0001) >= 0.6;
+  return static_cast<double>(darker) / (static_cast<double>(changed) + 0.0001) >= 0.6 ||
+         -lowest >= std::max(kShadow, 2 * highest);
 }
 
 // 4:2:0 with chroma in pairs. `source` (may be null) gives the texture.
