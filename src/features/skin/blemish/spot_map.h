@@ -19,8 +19,8 @@ struct SearchOptions {
   bool second;          // the picture has been retouched once
 };
 
-// Looks for spots in the region's part of the picture. Takes edges and large dark marks out of region->candidate, so
-// that a second search leaves them alone, too.
+// Looks for spots in the region's part of the picture. Takes edges, large dark marks and what is worn out of
+// region->candidate, so that a second search leaves them alone, too.
 Result Deblemish_DetectSpots(TMemHandle memory, BK_ThreadPool* pool, const BK_Image& image,
                              const SearchOptions& options, FaceRegion* region, OwnedPlane* map);
 
