@@ -462,23 +462,26 @@ TEST(GpuDamage, OddShapesDoNoHarm) {
 // A driver that fails once, at the n-th call from now. Any device passes for a GPU.
 const nngpu::OpenClApi* real_driver = nullptr;
 std::atomic<int> calls_left{0};
+constexpr int32_t kFailure = -6;  // a driver's lack of memory is no lack of the host's
 
 template <auto kMember>
 struct Call;
 template <class... Arguments, int32_t (*nngpu::OpenClApi::*kMember)(Arguments...)>
 struct Call<kMember> {
-  static int32_t Make(Arguments... arguments) { return --calls_left == 0 ? -5 : (real_driver->*kMember)(arguments...); }
+  static int32_t Make(Arguments... arguments) {
+    return --calls_left == 0 ? kFailure : (real_driver->*kMember)(arguments...);
+  }
 };
 template <class... Arguments, nngpu::Handle (*nngpu::OpenClApi::*kMember)(Arguments...)>
 struct Call<kMember> {
   static nngpu::Handle Make(Arguments... arguments) {
     if (--calls_left != 0) return (real_driver->*kMember)(arguments...);
-    *std::get<sizeof...(Arguments) - 1>(std::make_tuple(arguments...)) = -5;
+    *std::get<sizeof...(Arguments) - 1>(std::make_tuple(arguments...)) = kFailure;
     return nullptr;
   }
 };
 int32_t AnyDevice(nngpu::Handle platform, uint64_t, uint32_t count, nngpu::Handle* devices, uint32_t* found) {
-  return --calls_left == 0 ? -5 : real_driver->GetDeviceIDs(platform, 0xFFFFFFFF, count, devices, found);
+  return --calls_left == 0 ? kFailure : real_driver->GetDeviceIDs(platform, 0xFFFFFFFF, count, devices, found);
 }
 
 nngpu::OpenClApi FailingDriver() {

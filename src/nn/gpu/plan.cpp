@@ -175,7 +175,7 @@ class Planner {
       const Code code = net_.device->MakeImage(extent, &net_.images[static_cast<size_t>(i)]);
       if (code == 0) continue;
       Log("2DImgPonSize: %d %d %d %p %d \n", extent.columns, extent.rows, extent.slices, nullptr, code);
-      return code == kNoHostMemory ? kNoImage : static_cast<uint32_t>(code);
+      return static_cast<uint32_t>(code);
     }
     return 0;
   }
