@@ -169,4 +169,19 @@ TEST(Weights, OddFormatsAreAcceptedAndFailWhenRun) {
   EXPECT_EQ(live.Run(&run), 2u);
 }
 
+// Sixty-four values, and an output of the same size that has one channel: the weights hold a single addend.
+TEST(Weights, AVectorCalledAMapIsNotScaled) {
+  nn::Writer net(nn::Dialect::kCpu);
+  const nn::TensorRef x = net.flatten(net.input("data", 1, 8, 8));
+  nn::TensorRef map = x;
+  map.dims = 3;
+  net.counted(Ones(64)), net.counted(Ones(1));
+  net.output(net.add(nn::kScale, {1}, {x}, {map}), "out");
+  const nn::Written written = net.finish();
+  TestNet live(written);
+  ASSERT_EQ(live.code, 0u);
+  TestRun run(written);
+  EXPECT_EQ(live.Run(&run), 628u);
+}
+
 }  // namespace

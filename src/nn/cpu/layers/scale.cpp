@@ -21,6 +21,12 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
 }
 
 uint32_t Run(const Layer& layer) {
+  const int64_t channels = Channels(*layer.in), addends = layer.weights[1].count;
+  if (layer.Int(0) == 1 && addends != channels) {  // a vector whose output is called a map
+    Log("pstInpImg->iImgChnl: %d, pstBiasData->iVectLenth: %d\n", static_cast<int>(channels),
+        static_cast<int>(addends));
+    return 628;
+  }
   Affine(*layer.in, *layer.out, layer.weights[0], layer.weights[1].data);
   return 0;
 }
