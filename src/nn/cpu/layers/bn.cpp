@@ -1,4 +1,4 @@
-// Batch normalisation: a factor and an addend for each channel of a map or each value of a vector. The addends come
+// Batch normalisation: a factor and an addend for each channel of a map or each value of a vector. The factors come
 // first.
 #include "nn/cpu/layers/layers.h"
 

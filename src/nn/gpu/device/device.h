@@ -1,7 +1,7 @@
 // What the engine asks of a device. Two answer: the host, always there, and an OpenCL GPU.
 //
-// Images are stacks of planes: a slice a channel, halves. Everything runs in the order in which it is asked for; only
-// Read and Finish wait. Codes are OpenCL's: 0 is success, failures are negative.
+// Images are stacks of planes: a slice a channel, halves. Everything runs in the order in which it is asked for, and
+// is sure to be done once Read or Finish returns. Codes are OpenCL's: 0 is success, failures are negative.
 #pragma once
 
 #include <cstdint>
