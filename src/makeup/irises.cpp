@@ -85,7 +85,7 @@ Result QIRIS_SetEyeInfo(MakeupContext* context, const IrisCircle* left, const Ir
     circles.centre[eye] = centre;
     circles.radius[eye] = given[eye]->radius;
   }
-  circles.known = circles.given = true;
+  circles.known = true;
   return kOk;
 }
 

@@ -102,6 +102,7 @@ void SetEye(MakeupContext* context, int eye, const MkPoint now[4], float width) 
   KeepOpen(quad);
   if (AreSame(quad, context->eyeQuads[eye], 4)) return;
   std::copy_n(quad, 4, context->eyeQuads[eye]);
+  context->eyeRects[eye] = BoundsOf(quad);
   context->eyeOutlines[eye] = {};
   context->eyeMasks[eye] = {};
   context->irisCircles = {};
@@ -112,14 +113,6 @@ void ForgetMouth(MakeupContext* context) {
   context->mouthMask = {};
   context->innerMouthMask = {};
   for (MkCurve& outline : context->mouthOutlines) outline = {};
-}
-
-void SetEyeRects(MakeupContext* context) {
-  const MkRect rects[2] = {BoundsOf(context->eyeQuads[0]), BoundsOf(context->eyeQuads[1])};
-  if (TMemCmp(rects, context->eyeRects, sizeof rects) == 0) return;
-  std::copy_n(rects, 2, context->eyeRects);
-  if (!context->irisCircles.given) context->irisCircles = {};
-  for (OwnedMask& region : context->irisRegions) region = {};
 }
 
 }  // namespace
@@ -145,7 +138,6 @@ Result MK_SetFaceLandmarks(MakeupContext* context, const float (*points)[2], int
   set(eyes[1], {kEye2Inner, kEye2Top, kEye2Outer, kEye2Bottom});
   const float width = std::max(Length(eyes[0][2] - eyes[0][0]), Length(eyes[1][2] - eyes[1][0]));
   for (int eye = 0; eye < 2; ++eye) SetEye(context, eye, eyes[eye], width);
-  SetEyeRects(context);
   context->templateMaps = {};
 
   set(context->cheekPoints[0], {6, kEye1Outer, kMouthLeft});
