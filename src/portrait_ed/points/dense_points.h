@@ -1,6 +1,6 @@
-// A face's 288 points: the 122 landmarks (eyes, brows and lips a little wider than found, a turned face's hidden cheek
-// drawn round its nose and mouth), and 166 points built from them, which tie cheeks, chin and forehead to the features
-// that move.
+// A face's 288 points: the 122 landmarks (eyes and brows a little wider than found, lips thinner, a turned face's
+// hidden cheek drawn round its nose and mouth), and 166 points built from them, which tie cheeks, chin and forehead to
+// the features that move.
 //
 // data/portrait/landmarks.png and dense-points.png show their numbers. Tables use them, and so does code for built
 // points that have no name.
