@@ -242,6 +242,19 @@ TEST(DetectorInput, SamplesTheSquare) {
   ASSERT_EQ(0, convert(1, 2, 0));
   EXPECT_EQ(tensor[0], tensor[255]) << "columns become rows";
   EXPECT_EQ(255, tensor[255 * 256]);
+  // A face that hangs over the picture's edge looks the same whichever way it lies.
+  ASSERT_EQ(0, convert(0, 2, -0.25f));
+  const std::vector<float> upright = tensor;
+  for (const int transform : {1, 2, 3}) {
+    ASSERT_EQ(0, convert(transform, 2, -0.25f));
+    int different = 0;
+    for (int r = 0; r < 256; ++r)
+      for (int c = 0; c < 256; ++c) {
+        const int turned[] = {0, c * 256 + r, (255 - r) * 256 + c, (255 - c) * 256 + r};
+        different += upright[static_cast<size_t>(r * 256 + c)] != tensor[static_cast<size_t>(turned[transform])];
+      }
+    EXPECT_EQ(0, different) << transform;
+  }
   std::fill(picture.pixels.begin(), picture.pixels.end(), uint8_t{77});
   ASSERT_EQ(0, convert(0, 2, 0));
   EXPECT_EQ(127.5f, tensor[1000]);

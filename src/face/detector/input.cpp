@@ -94,12 +94,15 @@ void ReadPixels(PixelKind kind, const pixels::Samples* part, int32_t y, int32_t 
 }
 
 // Brings the values of a rectangle from `least` to `most` to the full range; the middle where all are alike.
-void Stretch(float* plane, int32_t width, Range columns, Range rows, int32_t least, int32_t most) {
+void Stretch(float* plane, const Way& way, Range columns, Range rows, int32_t least, int32_t most) {
   const auto low = static_cast<float>(least);
   const float scale = most != least ? 255.0f / static_cast<float>(most - least) : 0.0f;
   for (int32_t r = rows.first; r < rows.end; ++r) {
-    float* row = plane + static_cast<int64_t>(r) * width;
-    for (int32_t c = columns.first; c < columns.end; ++c) row[c] = most != least ? (row[c] - low) * scale : 127.5f;
+    float* row = plane + way.start + r * way.row;
+    for (int32_t c = columns.first; c < columns.end; ++c) {
+      float& value = row[c * way.column];
+      value = most != least ? (value - low) * scale : 127.5f;
+    }
   }
 }
 
@@ -143,8 +146,7 @@ Result FD_ConvertInput(const ImageDesc& picture, float* tensor, int32_t width, i
         Store(value[parts == 1 ? 0 : mode == 1 ? 2 - p : p], count, to + p * plane, way.column);
     }
   }
-  // The rectangle as it lay before the transform.
   for (int32_t p = 0; p < planes && stretched && least <= most; ++p)
-    Stretch(tensor + p * plane, width, columns, rows, least, most);
+    Stretch(tensor + p * plane, way, columns, rows, least, most);
   return kOk;
 }
