@@ -300,8 +300,11 @@ Result ProcessFace(const CorvaneContext& context, const BK_Image& frame, int64_t
     boxes[i] = own.sharpening > 0 && !kit::RectIsEmpty(regions[i].rect) ? SharpenedRect(frame, regions[i].rect)
                                                                         : regions[i].rect;
   }
-  return eyes::RunPair(context.pool, boxes,
-                       [&](int64_t i) { return EyeBright_ProcessEye(context.mem_mgr, frame, regions[i], own); });
+  return eyes::RunPair(context.pool, boxes, [&](int64_t i) {
+    const auto seen = [&](int64_t level) { return eyes::SeenLevel(level, context, i); };
+    return EyeBright_ProcessEye(context.mem_mgr, frame, regions[i],
+                                {seen(own.whitening), seen(own.iris), own.sharpening});
+  });
 }
 
 }  // namespace

@@ -123,7 +123,8 @@ Result EyeLight_Process(CorvaneContext* context, const EngineImage* source, cons
     if (outlined != kOk) return;  // light needs an iris
     for (int eye = 0; eye < 2; ++eye) {
       const EyeRegion region = eyes::CutEye(frame, masks[eye], eyes::IrisOf(*context, face, eye));
-      outcome.Add(EyeLight_RenderEye(context, region, level, &params.gain[face]));
+      const int64_t seen = eyes::SeenLevel(level, *context, eye);
+      if (seen > 0) outcome.Add(EyeLight_RenderEye(context, region, seen, &params.gain[face]));
     }
   });
   return outcome.result();

@@ -8,6 +8,7 @@
 #include "kit/mask.h"
 #include "kit/resize.h"
 #include "kit/shapes.h"
+#include "makeup/context.h"
 #include "platform/saturate.h"
 
 namespace eyes {
@@ -21,6 +22,10 @@ Iris IrisOf(const CorvaneContext& context, int64_t face, int eye) {
 int64_t FadedLevel(int64_t level, int64_t dark_level, float reach) {
   if (dark_level <= 0) return level;
   return SaturatingTruncate<int32_t>(static_cast<float>(level) * BK_FastExp(-static_cast<float>(dark_level) / reach));
+}
+
+int64_t SeenLevel(int64_t level, const CorvaneContext& context, int64_t eye) {
+  return level * context.makeup->eyeOpen[eye] / 256;
 }
 
 EyeRegion CutEye(const BK_Image& frame, const MkMask& mask, Iris iris) {

@@ -18,6 +18,8 @@ Iris IrisOf(const CorvaneContext& context, int64_t face, int eye);
 
 // Faded photos get less: a level at the context's `dark_level`, of which `reach` takes away all but a third.
 int64_t FadedLevel(int64_t level, int64_t dark_level, float reach);
+// Lids that hang show neither white nor iris, and get none of a level. BK_GetEyeMasks goes before.
+int64_t SeenLevel(int64_t level, const CorvaneContext& context, int64_t eye);
 
 struct EyeRegion {
   kit::Rect rect = {};  // in the frame, its corners at even pixels; empty: the eye is out of sight
