@@ -28,7 +28,7 @@ struct PupilLineParams {
 
 struct EyeLightParams {
   const int64_t* levels = nullptr;
-  int64_t mode = 0;       // 0 or 1
+  int64_t mode = 0;       // 0 or 1, which draw the same
   BK_Image texture = {};  // the first of the three, which alone is drawn
 
   float gain[10] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1};  // of each face in the last frame of a video; -1: none yet
