@@ -180,22 +180,22 @@ TEST(Blemishes, PatchesShowNoRimOfWhatStays) {
 
 // A spot at the edge of eyeliner, which reaches up to `edge`.
 TEST(Blemishes, PatchesCastNoShadows) {
-  for (int edge = 116; edge < 122; ++edge) {
-    OwnedImage image(nullptr, kKitNv21, 256, 256);
-    OwnedPlane before(nullptr, 256, 256), map(nullptr, 256, 256);
-    std::mt19937 random(1);
-    const BK_Plane luma = BK_LumaPlaneOfImage(image.get());
-    skin::ForPixels(luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
-      const double distance = std::hypot(x - 128, y - 128), spot = 10 * std::exp(-distance / 6);
-      pixel = static_cast<uint8_t>(std::clamp(160 + 30 * (x - edge), 40, 160) - spot + random() % 3);
-      skin::At(*map, x, y) = distance < 8 ? deblemish::kCoarseSpot : deblemish::kCleanSkin;
-    });
-    ASSERT_EQ(BK_PlaneCopy(&luma, before.get()), kOk);
-    ASSERT_EQ(deblemish::FillSpots(nullptr, *image, {0, 0, 256, 256}, deblemish::kCoarseSpot, 100, map.get()), kOk);
-    skin::ForPixels(luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
-      ASSERT_GT(pixel, skin::At(*before, x, y) - 16) << edge << ": " << x << ", " << y;
-    });
-  }
+  for (const uint32_t format : {kKitNv21, kKitYuyv})
+    for (int edge = 116; edge < 122; ++edge) {
+      Scene scene(format, 256, 256);
+      OwnedPlane map(nullptr, 256, 256);
+      std::mt19937 random(1);
+      scene.SetLuma([&](int x, int y) {
+        const double distance = std::hypot(x - 128, y - 128), spot = 10 * std::exp(-distance / 6);
+        skin::At(*map, x, y) = distance < 8 ? deblemish::kCoarseSpot : deblemish::kCleanSkin;
+        return static_cast<int>(std::clamp(160 + 30 * (x - edge), 40, 160) - spot + random() % 3);
+      });
+      const std::vector<uint8_t> before = scene.LumaCopy();
+      ASSERT_EQ(deblemish::FillSpots(nullptr, scene.frame(), {0, 0, 256, 256}, deblemish::kCoarseSpot, 100, map.get()),
+                kOk);
+      for (int i = 0; i < 256 * 256; ++i)
+        ASSERT_GT(scene.Luma(i % 256, i / 256), before[i] - 16) << std::hex << format << std::dec << " " << edge;
+    }
 }
 
 // A fold is deeper here and there, which alone would look like a row of spots.
