@@ -1,5 +1,5 @@
 // What photo smoothing does to luma besides smoothing it: fine detail put back, and a bright copy that guides the last
-// filter. All work on the caller's thread and change `luma` in place.
+// filter. `luma` is changed in place where there is no `out`.
 #pragma once
 
 #include "kit/image.h"

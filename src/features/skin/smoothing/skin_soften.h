@@ -1,8 +1,8 @@
 // Skin smoothing: evens out skin while pores, lashes and edges stay.
 //
 // Each frame: SkinSoften_SetMode, SkinSoften_SetLevels, SkinSoften_SetColor, SkinSoften_SetGlobalLevel, then one of the
-// two process calls. The settings live in the context's `skin_soften` block; the level array stays the caller's and
-// must outlive the process call. On a video stream the level of face 0 counts for the whole frame.
+// two process calls. The context keeps the settings, but the level array stays the caller's and must outlive the
+// process call. On a video stream the level of face 0 counts for the whole frame.
 #pragma once
 
 #include <cstdint>
