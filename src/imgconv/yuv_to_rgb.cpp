@@ -113,6 +113,17 @@ void CVT_YuvToRgb(const YuvRow& row, uint8_t* HWY_RESTRICT rgb, int64_t pixels, 
   for (; x < pixels; ++x) StorePixel<order>(ColourAt<form>(row, x), alpha, rgb + x * kSize);
 }
 
+// To the middle of the nearest step of a field with `bits` bits. Storing cuts off what lies below a step, and the
+// colours of dark pixels stand at its lower end: without this, one level less would take a whole step away.
+template <int bits>
+HWY_INLINE Vec Nearest(Vec v) {
+  return hn::Add(hn::Sub(v, Down<bits>(v)), hn::Set(Bytes(), uint8_t{0x80 >> bits}));
+}
+template <int bits>
+int Nearest(int value) {
+  return value - (value >> bits) + (0x80 >> bits);
+}
+
 template <ToRgbForm form, Order order>
 void AddChange(const YuvRow& before, const YuvRow& after, const uint8_t* source, uint8_t* out, int64_t pixels) {
   constexpr OrderBytes at = BytesOf(order);
@@ -122,15 +133,17 @@ void AddChange(const YuvRow& before, const YuvRow& after, const uint8_t* source,
     const Colours old = ColoursAt<form>(before, x), now = ColoursAt<form>(after, x);
     Vec r, g, b, alpha;
     LoadPixels<order>(source + x * at.size, r, g, b, alpha);
-    StorePixels<order>(Changed(r, old.r, now.r), Changed(g, old.g, now.g), Changed(b, old.b, now.b), alpha,
-                       out + x * at.size);
+    r = Changed(r, old.r, now.r), g = Changed(g, old.g, now.g), b = Changed(b, old.b, now.b);
+    if constexpr (IsWord(order)) r = Nearest<5>(r), g = Nearest<6>(g), b = Nearest<5>(b);
+    StorePixels<order>(r, g, b, alpha, out + x * at.size);
   }
   for (; x < pixels; ++x) {
     const Rgb old = ColourAt<form>(before, x), now = ColourAt<form>(after, x);
     const uint8_t* pixel = source + x * at.size;
     const Rgb own = LoadPixel<order>(pixel);
-    StorePixel<order>({Byte(own.r + now.r - old.r), Byte(own.g + now.g - old.g), Byte(own.b + now.b - old.b)},
-                      pixel[std::max(at.a, 0)], out + x * at.size);
+    Rgb sum = {Byte(own.r + now.r - old.r), Byte(own.g + now.g - old.g), Byte(own.b + now.b - old.b)};
+    if constexpr (IsWord(order)) sum = {Nearest<5>(sum.r), Nearest<6>(sum.g), Nearest<5>(sum.b)};
+    StorePixel<order>(sum, pixel[std::max(at.a, 0)], out + x * at.size);
   }
 }
 

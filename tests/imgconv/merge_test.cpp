@@ -112,6 +112,33 @@ TEST(MergeChange, AddsWhatBothConversionsDifferBy) {
   });
 }
 
+// Less than half a step leaves 16-bit colours alone, dark ones too.
+TEST(MergeChange, SixteenBitColoursGoToTheNearestStep) {
+  struct Case {
+    int change, five, six;  // levels of luma; steps of fields with so many bits
+  };
+  constexpr Case kCases[] = {{-8, -1, -2}, {-1, 0, 0}, {1, 0, 0}, {8, 1, 2}};
+  test::ForEachTarget([&] {
+    for (const uint32_t format : {0x101, 0x105})
+      for (const Case& c : kCases) {
+        SCOPED_TRACE(testing::Message() << std::hex << format << std::dec << ", " << c.change);
+        Picture source(format, 202, 36, 5), merged(source), before(0x802, 202, 36, 6);
+        for (int p = 0; p < 2; ++p)
+          std::fill_n(before.desc()->plane[p], (36 >> p) * before.desc()->pitch[p], uint8_t{128});
+        Picture after(before);
+        std::fill_n(after.desc()->plane[0], 36 * after.desc()->pitch[0], static_cast<uint8_t>(128 + c.change));
+        ASSERT_EQ(0, imgconv::MergeChange(nullptr, source.desc(), before.desc(), after.desc(), merged.desc()));
+        for (int i = 0; i < 202 * 36; ++i) {
+          const uint8_t *from = source.Word(i % 202, i / 202), *to = merged.Word(i % 202, i / 202);
+          const int old = from[0] | from[1] << 8, now = to[0] | to[1] << 8;
+          ASSERT_EQ(now >> 11, std::clamp((old >> 11) + c.five, 0, 31)) << i;
+          ASSERT_EQ(now >> 5 & 63, std::clamp((old >> 5 & 63) + c.six, 0, 63)) << i;
+          ASSERT_EQ(now & 31, std::clamp((old & 31) + c.five, 0, 31)) << i;
+        }
+      }
+  });
+}
+
 TEST(MergeChange, RefusesWithoutWriting) {
   const Picture source(0x201, 16, 16, 1);
   Picture destination(0x201, 16, 16, 2), grey(0x302, 16, 16, 2);
