@@ -29,11 +29,12 @@ void FillLevels(const FaceFindings& found, const DefaultLevelTable& table, Featu
     }
 }
 
-// The landmark mode that the features need: 1 for reshaping, else 0; 3 without faces.
-uint32_t ModeFor(const FaceFindings& found, const FeatureSettings& settings) {
-  if (found.faces.count == 0) return 3;
-  return std::any_of(std::begin(kReshapeRows), std::end(kReshapeRows),
-                     [&](const ReshapeRow& row) { return StateOf(settings, row.level) == kStateOn; });
+// The landmark mode that the features need.
+FrameFlags ModeFor(const FaceFindings& found, const FeatureSettings& settings) {
+  if (found.faces.count == 0) return kFrameNoFaces;
+  const bool reshape = std::any_of(std::begin(kReshapeRows), std::end(kReshapeRows),
+                                   [&](const ReshapeRow& row) { return StateOf(settings, row.level) == kStateOn; });
+  return reshape ? kFrameReshape : kFrameWithIrises;
 }
 
 }  // namespace
@@ -73,7 +74,7 @@ int32_t VideoFrameRoad::ProcessFrame(const ImageDesc& frame, const VideoRequest&
   FillLevels(found, request.levels, &settings);
   LandmarkSet landmarks[10];
   for (int i = 0; i < 10; ++i) landmarks[i] = {found.points[i], 154, found.hidden[i]};
-  const uint32_t flags = 0x111000 | ModeFor(found, settings);
+  const uint32_t flags = kFrameVideo | kFrameFaceless | kFrameGuidedMask | ModeFor(found, settings);
   Result result = Nimbrel_PrepareFrame(engine_, &part, &found.faces, landmarks, nullptr, nullptr, nullptr, flags);
   if (result == kOk) result = Nimbrel_ApplyFeatures(engine_, &part, &settings, &part, nullptr, nullptr);
   return static_cast<int32_t>(result);
