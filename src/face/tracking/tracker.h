@@ -72,8 +72,8 @@ int32_t LT_SetDetectScale(LT_Context* tracker, int32_t scale);
 
 // `video` 0: a still, all faces found afresh. 1: the next frame of a stream.
 // `code`: 3 to 6 for a picture whose faces stand upright, lie with the chin to the right, to the left or are upside
-// down; 7 to 11 when each may lie its own way. With 7 to 10, who is upside down beside the surest face has to be surely
-// one, too.
+// down; 7 to 11 when each may lie its own way. With 7 to 10, who lies upside down on somebody else has to be surely a
+// face.
 Result LT_Process(TMemHandle memory, LT_Context* tracker, const ImageDesc* picture, uint32_t video, int32_t code,
                   LT_FrameResult* result);
 
