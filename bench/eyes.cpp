@@ -19,7 +19,7 @@ constexpr int kWidth = 250, kHeight = 104;  // of one eye in a face 1,200 pixels
 void FillNoise(const BK_Plane& plane) {
   uint32_t random = 1;
   for (int64_t i = 0; i < plane.pitch * plane.height; ++i)
-    plane.data[i] = static_cast<uint8_t>(120 + ((random = random * 1664525 + 1013904223) >> 27));
+    plane.data[i] = static_cast<uint8_t>(40 + ((random = random * 1664525 + 1013904223) >> 27));
 }
 
 struct Eye {
@@ -81,9 +81,12 @@ struct Still {
 
 int main(int argc, char** argv) {
   cv::setNumThreads(1);
-  static Eye eye;
-  Measure("one eye against OpenCV's steps (at most 3)/ours",
-          [] { static_cast<void>(EyeBright_ToneEye(nullptr, eye.region, 30, 30)); });
+  static const Eye eye;
+  static Eye toned;
+  Measure("one eye against OpenCV's steps (at most 3)/ours", [] {
+    static_cast<void>(BK_CopyImage(eye.frame.get(), toned.frame.get()));
+    static_cast<void>(EyeBright_ToneEye(nullptr, toned.region, 30, 30));
+  });
   static cv::Mat yuv(kHeight * 3 / 2, kWidth, CV_8U, cv::Scalar(120)), bgr, back, out;
   Measure("one eye against OpenCV's steps (at most 3)/peer", [] {
     for (int i = 0; i < 2; ++i) {
