@@ -73,11 +73,12 @@ bool Darkens(const BK_Plane& before, const BK_Plane& after) {
 }
 
 // Paints the spot over with the texture of `source`, or (null) of its own surroundings. *painted false: it stays.
-Result FillLuma(const Work& work, const BK_Plane* source, int64_t strength, const BK_Plane& mask, BK_Plane* luma,
+Result FillLuma(const Work& work, const BK_Image* source, int64_t strength, const BK_Plane& mask, BK_Plane* luma,
                 bool* painted) {
   OwnedPlane texture(work.memory, mask.width, mask.height), before(work.memory, mask.width, mask.height);
   if (!texture || !before) return kErrorNoMemory;
-  TRY(Deblemish_BuildTexture(work.memory, source != nullptr ? *source : *luma, mask, texture.get()));
+  TRY(Deblemish_BuildTexture(work.memory, source != nullptr ? BK_LumaPlaneOfImage(source) : *luma, mask,
+                             texture.get()));
   BK_CopyRows(before->data, before->pitch, luma->data, luma->pitch, luma->width, luma->height);
   TRY(Deblemish_InpaintLuma(work.memory, mask, *texture, strength, luma));
   *painted = source != nullptr || !Darkens(*before, *luma);
@@ -88,10 +89,8 @@ Result FillLuma(const Work& work, const BK_Plane* source, int64_t strength, cons
 // 4:2:0 with chroma in pairs. `source` (may be null) gives the texture.
 Result Deblemish_FillBox(const Work& work, const BK_Image& box, const BK_Image* source, const BK_Plane& mask) {
   BK_Plane luma = BK_LumaPlaneOfImage(&box);
-  const BK_Plane from = source != nullptr ? BK_LumaPlaneOfImage(source) : BK_Plane{};
   bool painted = false;
-  TRY(FillLuma(work, source != nullptr ? &from : nullptr, source != nullptr ? 100 : work.strength, mask, &luma,
-               &painted));
+  TRY(FillLuma(work, source, source != nullptr ? 100 : work.strength, mask, &luma, &painted));
   if (painted) FillChroma(mask, {{box.plane[1], box.plane[1] + 1}, box.pitch[1], 2, 2});
   return kOk;
 }
