@@ -77,6 +77,7 @@ Picture Shrink(const Picture& picture, int limit) {
   if (scale <= 1) return picture;
   Picture to(std::max(1, static_cast<int>(picture.width / scale)),
              std::max(1, static_cast<int>(picture.height / scale)));
+  to.profile = picture.profile;
   for (int y = 0; y < to.height; ++y) {
     const int top = static_cast<int>(y * scale),
               bottom = std::clamp(static_cast<int>((y + 1) * scale), top + 1, picture.height);
