@@ -113,6 +113,7 @@ class Analysis : public FaceAnalysis {
     const uint32_t turn = orientation / 90;
     const int32_t code = turn > 3 || turn * 90 != orientation ? 7 : video_ ? kVideo[turn] : kStill[turn];
     const int32_t answer = LT_Process(nullptr, tracker_, &picture, video_, code, tracked_);
+    if (answer == kLtNoFace || answer == kLtFaceLost) return 0;
     if (LogFailure("LT_Process", answer) != 0) return Passed(answer);
     EngineFaceList& faces = found->faces;
     faces.count = std::clamp(tracked_->count, 0, 10);

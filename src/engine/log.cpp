@@ -55,7 +55,12 @@ int64_t Nimbrel_GetTime() {
 }
 
 int64_t LogFailure(const char* call, int64_t result) {
-  if (result != 0) Nimbrel_Log("%s: %lld", call, static_cast<long long>(result));
+  if (result == 0) return 0;
+  char text[128];
+  std::snprintf(text, sizeof text, "%.*s: %lld", static_cast<int>(std::strcspn(call, "(")), call,
+                static_cast<long long>(result));
+  Nimbrel_Log("%s", text);
+  __android_log_write(ANDROID_LOG_WARN, "belvista", text);
   return result;
 }
 

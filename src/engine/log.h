@@ -20,7 +20,8 @@ bool LogIsHeard();
 // Hands one text of up to 1,023 characters to the callback.
 void Nimbrel_Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int64_t Nimbrel_GetTime();  // 0 without a clock
-// Logs a result that isn't 0, with the call it comes from. Returns it.
+// Logs a result that isn't 0, with the name of the call it comes from; on the system's log as well, where applications
+// look for the reason why a feature did nothing. Returns it.
 int64_t LogFailure(const char* call, int64_t result);
 #define LOGGED(call) LogFailure(#call, call)
 
