@@ -1,3 +1,4 @@
+// The mean luma of the largest face, or of a picture without one. Its darkest pixels, up to 8 per cent, don't count.
 #include <algorithm>
 
 #include "corvane/corvane.h"
@@ -18,7 +19,7 @@ int64_t SampleStep(const BK_Image& image) {
   return step;
 }
 
-// Mean of the samples without the darkest twelfth. `inside` (may be null) has the box's size.
+// The box is given in samples. `inside` (may be null) has one pixel for each sample of the whole picture.
 Result MeasureBrightness(TMemHandle memory, const BK_Image& image, const corvane::Box& box, int64_t step,
                          const BK_Plane* inside, uint32_t* out) {
   if (box.IsEmpty()) return kOk;

@@ -1,3 +1,4 @@
+// Where an iris may be centred: the areas of an eye that get the most votes from its edges.
 #include <algorithm>
 #include <cmath>
 

@@ -1,3 +1,4 @@
+// Lays both eyes level and at the working size, and says how large an iris may be there.
 #include <algorithm>
 #include <cmath>
 

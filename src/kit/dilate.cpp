@@ -1,3 +1,4 @@
+// Dilation and erosion of masks: each pixel takes the largest or the smallest value around it.
 #include <algorithm>
 
 #include "kit/mask.h"

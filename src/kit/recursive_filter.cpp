@@ -1,3 +1,4 @@
+// The recursive bilateral filter: runs over rows and columns both ways, smooths a plane and keeps its edges.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>

@@ -9,8 +9,6 @@
 namespace skinmask {
 namespace {
 
-int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
-
 // ---- The seed ----
 
 // With landmarks: half an ellipse from eye corner to eye corner down to the chin. Of a turned head the near side is

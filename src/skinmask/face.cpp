@@ -5,7 +5,6 @@
 
 #include "face/landmarks.h"
 #include "kit/geometry.h"
-#include "platform/saturate.h"
 
 namespace skinmask {
 namespace {
@@ -13,9 +12,6 @@ namespace {
 using namespace face::landmarks;
 
 constexpr float kRadians = 3.1415927f / 180;
-
-int32_t Truncate(double value) { return SaturatingTruncate<int32_t>(value); }
-int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
 // From the line through the middles of both eyes; `count` tells how the landmarks are ordered.
 int64_t RollFrom(const kit::Point* points, int64_t count) {

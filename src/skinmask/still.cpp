@@ -3,14 +3,11 @@
 
 #include "kit/guided_filter.h"
 #include "kit/mask.h"
-#include "platform/saturate.h"
 #include "skinmask/context.h"
 #include "skinmask/face_mask.h"
 
 namespace skinmask {
 namespace {
-
-int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
 // One face's own mask, and the part of the frame under it.
 struct FaceSkin {

@@ -8,7 +8,6 @@
 #include "kit/mask.h"
 #include "kit/rows.h"
 #include "platform/outcome.h"
-#include "platform/saturate.h"
 #include "skinmask/context.h"
 
 namespace skinmask {
@@ -17,8 +16,6 @@ namespace {
 using namespace face::landmarks;
 
 constexpr int64_t kSlots = VideoState::kSlots;
-
-int32_t Truncate(float value) { return SaturatingTruncate<int32_t>(value); }
 
 void SkinMask_ReleaseAllFaces(SkinMaskContext* context) {
   for (VideoSlot& slot : context->video.slots) {

@@ -1,3 +1,4 @@
+// For linear interpolation between samples.
 #pragma once
 
 #include <algorithm>

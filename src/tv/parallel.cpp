@@ -1,3 +1,4 @@
+// Spreads one loop at a time over several threads; all others run on their callers'.
 #include <atomic>
 
 #include "platform/cpulist.h"

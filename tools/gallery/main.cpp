@@ -1,3 +1,4 @@
+// The command line: reads the photo, finds its faces, and hands both to a subcommand.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// Lays pictures out on a sheet, and cuts and shrinks them for it.
 #include <algorithm>
 #include <cstdio>
 

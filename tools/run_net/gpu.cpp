@@ -1,3 +1,4 @@
+// Runs a network on the engine for large ones, and tells the time that each layer takes.
 #include <chrono>
 #include <cstdio>
 #include <cstring>

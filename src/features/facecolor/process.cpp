@@ -1,3 +1,4 @@
+// One picture from start to end: skin masks, skin colour, each face's colour and scores. Also the light on a face.
 #include <algorithm>
 #include <numeric>
 

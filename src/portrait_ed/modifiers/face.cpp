@@ -1,3 +1,4 @@
+// Makes the face smaller or slimmer, or gives it the shape of a heart.
 #include <algorithm>
 #include <array>
 

@@ -1,3 +1,4 @@
+// Gives the nose a higher bridge, or makes it slimmer or longer.
 #include "face/landmarks.h"
 #include "portrait_ed/modifiers/bodies.h"
 
