@@ -26,7 +26,7 @@ class Engine {
     std::vector<std::thread> ended;
     {
       std::lock_guard lock(mutex_);
-      if (--leases_ > 0) return;
+      if (--leases_ > 0 || !started_) return;
       ++generation_;  // the threads of this generation leave
       ended.swap(threads_);
       started_ = false;
