@@ -235,6 +235,7 @@ Result Smooth(CorvaneContext* context, StillKind kind, const SkinSoftenFaceInfo*
 
   const Levels levels = AdjustedLevels(*context);
   StillPlan plan = {};
+  plan.pool = context->pool;
   plan.kind = kind;
   plan.count = LevelCount(source->width, source->height);
   plan.radius = kind == StillKind::kLaplacian ? 4 : 2;
