@@ -118,7 +118,7 @@ int32_t TaskPool_Submit(TaskPool* pool, TaskFunction function, void* argument) {
     if (!pool->queued.Add({function, argument, id})) return kRingFull;
     pool->next_id = id + 1;
   }
-  if (pool->threads > 0) pool->lease.Extend(&pool->batch, 1);
+  if (pool->threads > 0) pool->lease.Extend(&pool->batch);
   return id;
 }
 

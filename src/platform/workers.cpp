@@ -49,25 +49,19 @@ class Engine {
     for (size_t i = 0; i < wanted; ++i) work_.notify_one();
   }
 
-  void Extend(WorkBatch* batch, int64_t more) {
+  void Extend(WorkBatch* batch) {
     {
       std::lock_guard lock(mutex_);
       Start();
-      if (batch->next >= batch->count) Open(batch);
-      batch->count += more;
+      if (batch->next == batch->count++) Open(batch);
     }
-    for (int64_t i = 0; i < more; ++i) work_.notify_one();
+    work_.notify_one();
   }
 
   void Join(WorkBatch* batch) {
     std::unique_lock lock(mutex_);
     while (batch->next < batch->count) RunOne(batch, lock);
     done_.wait(lock, [batch] { return batch->running == 0; });
-  }
-
-  bool Finished(const WorkBatch* batch) {
-    std::lock_guard lock(mutex_);
-    return batch->next >= batch->count && batch->running == 0;
   }
 
   int wanted_threads = -1;
@@ -152,9 +146,8 @@ Engine& TheEngine() {
 WorkerLease::WorkerLease() { TheEngine().AddLease(); }
 WorkerLease::~WorkerLease() { TheEngine().DropLease(); }
 void WorkerLease::Post(WorkBatch* batch) const { TheEngine().Post(batch); }
-void WorkerLease::Extend(WorkBatch* batch, int64_t more) const { TheEngine().Extend(batch, more); }
+void WorkerLease::Extend(WorkBatch* batch) const { TheEngine().Extend(batch); }
 void WorkerLease::Join(WorkBatch* batch) const { TheEngine().Join(batch); }
-bool WorkerLease::Finished(const WorkBatch* batch) const { return TheEngine().Finished(batch); }
 
 int WorkerThreads() {
   const int wanted = TheEngine().wanted_threads;

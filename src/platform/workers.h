@@ -30,12 +30,10 @@ class WorkerLease {
 
   // Hands the batch to the workers and returns. It stays where it is until joined.
   void Post(WorkBatch* batch) const;
-  // Adds `more` jobs to a batch that is running, ended or still all zero; its count grows.
-  void Extend(WorkBatch* batch, int64_t more) const;
+  // Adds a job to a batch that is running, ended or still all zero; its count grows.
+  void Extend(WorkBatch* batch) const;
   // Helps with the batch's open jobs, then waits until all are done.
   void Join(WorkBatch* batch) const;
-  // True when every job has ended; does not wait.
-  bool Finished(const WorkBatch* batch) const;
 
   // Post and join in one: job(index) for each index below count, on the caller and at most `limit` workers.
   template <typename Job>
