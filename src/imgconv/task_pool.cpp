@@ -162,15 +162,14 @@ int32_t TaskPool_Destroy(TaskPool* pool) {
 uint32_t TaskPool_GetThreadCount(const TaskPool* pool) { return pool != nullptr ? pool->threads : 0; }
 
 void TaskPool_BringCpusOnline(TaskPool* pool) {
-  const int cpus = std::min(platform::PossibleCpus(), kMostCpus);
   char state[kMostCpus] = {};
-  for (int i = 0; i < cpus; ++i) {
+  for (int i = 0; i < pool->cpus; ++i) {
     const std::string text = platform::ReadCpuSwitch(i);
     if (text.empty()) return;  // CPU 0 often has no switch: then none is touched
     state[i] = text[0] >= '1' && text[0] <= '9' ? '1' : '0';
   }
   std::copy_n(state, kMostCpus, pool->cpu_state);
-  for (int i = 0; i < cpus; ++i) {
+  for (int i = 0; i < pool->cpus; ++i) {
     if (state[i] == '1') continue;
     pool->cpus_changed = true;
     if (!platform::WriteCpuSwitch(i, "1")) return;
