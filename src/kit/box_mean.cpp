@@ -272,7 +272,7 @@ void BK_IntegralImage(const uint8_t* source, uint32_t source_pitch, int32_t code
   if (code != kit::kU8 && code != kit::kS8) return;
   for (uint32_t* table : {sums, square_sums}) {
     if (table == nullptr) continue;
-    std::fill_n(table, table_stride + 1, 0);
+    std::fill_n(table, table_stride, 0);
     for (int64_t y = 0; y < height; ++y) {
       const uint8_t* row = source + y * source_pitch;
       const uint32_t* above = table + y * table_stride;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int64_t kStrip = kit::kStripPixels;  // destination pixels at a time
 
-// The mean of `step_x` x `step_y` pixels for each of `count` ones. `sums` has room for them.
+// The mean of `step_x` x `step_y` pixels for each of `count` ones.
 void MeanRow(const pixels::View& from, int component, int64_t x, int64_t y, int64_t step_x, int64_t step_y,
              int64_t count, uint8_t* out) {
   uint8_t samples[kStrip];
@@ -22,13 +22,9 @@ void MeanRow(const pixels::View& from, int component, int64_t x, int64_t y, int6
   for (int64_t k = 0; k < count; ++k) out[k] = static_cast<uint8_t>(sums[k] / (step_x * step_y));
 }
 
-bool IsAveraged(uint32_t source, uint32_t destination) {
-  return source == kKitUyvy || source == kKitYvyuTurned || (source == kKitYuyv && destination == kKitYuyv);
-}
-
 // Into kKitYuv.
 void ScaleToYuv(const pixels::View& from, const pixels::View& to, int64_t step_x, int64_t step_y) {
-  const bool averaged = IsAveraged(from.layout->kit, to.layout->kit);
+  const bool averaged = from.layout->kit == kKitUyvy || from.layout->kit == kKitYvyuTurned;
   const bool colours = !from.layout->yuv;
   uint8_t samples[kStrip];
   for (int64_t y = 0; y < to.height; ++y)

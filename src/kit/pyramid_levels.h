@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "kit/pyramid.h"
-#include "platform/saturate.h"
 
 namespace pyramid {
 
