@@ -32,7 +32,7 @@ using TaskThread = uintptr_t;
 TaskThread TaskPool_StartThread(void* (*routine)(void*), void* argument);
 int32_t TaskPool_JoinThread(TaskThread thread);  // 0
 
-// A flag to wait for, which the wait clears. Results: 0; 1 failed; 2 no event.
+// A flag to wait for, which the wait clears. Results: 0; 2 no event.
 struct TaskEvent;
 TaskEvent* TaskEvent_Create();
 int32_t TaskEvent_Destroy(TaskEvent* event);

@@ -1,5 +1,5 @@
 // Guided filters: smoothing that keeps the edges of a guide. Coefficients are found at 1/s of the size and used at full
-// size. All work on the caller's thread; source and destination may be the same pixels.
+// size. Source and destination may be the same pixels.
 #pragma once
 
 #include "kit/image.h"

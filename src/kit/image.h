@@ -1,6 +1,6 @@
 // The records that all picture work stands on, and their memory.
 //
-//   BK_Image   a picture in one of the formats below
+//   BK_Image   a picture in a BK_PixelFormat
 //   BK_Plane   8 bits a pixel: a mask (0 outside, 255 inside) or one channel
 //   BK_Buffer  a plane of typed elements
 //

@@ -2,7 +2,7 @@
 // smaller one.
 //
 //   BK_PyrCreate, BK_PyrTransferImage(.., 1)          load the picture, or a view of a part of it
-//   BK_PyrBuild                                       now levels[0 .. n-2] hold details
+//   BK_PyrBuild                                       fills every level of `detail`
 //   ... change details and the smallest level ...
 //   BK_PyrCollapsePlane for each plane, BK_PyrTransferImage(.., 0), BK_PyrDestroy
 #pragma once

@@ -1,6 +1,7 @@
 // Sizes: planes, buffers and pictures made smaller or larger. The calls differ in where they take samples and how they
 // round, and callers rely on it:
-//   BK_PlaneResizeNearest  16.16 steps from 0, rounded down       BK_ResizePlaneQ8      8.8 steps from half a pixel
+//   BK_PlaneResizeNearest  16.16 steps from 0, rounded down
+//   BK_ResizePlaneQ8       8.8 steps from 0; from half a pixel for the nearest column
 //   BK_ResizePlaneDouble   16.16 with a rounded step; or bilinear in double precision
 //   BK_ResizePlane         the choice for masks: whole factors where they fit, else bilinear
 #pragma once

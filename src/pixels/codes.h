@@ -73,5 +73,5 @@ enum SkinMaskFormat : int32_t {
   kSkinMaskNv12 = 49,    // 4:2:0, pairs U, V
   kSkinMaskI420 = 50,    // 4:2:0, three planes
   kSkinMaskNv16 = 64,    // 4:2:2, pairs U, V
-  kSkinMaskI422 = 65,    // 4:2:2, three planes; not by colour from this kit
+  kSkinMaskI422 = 65,    // 4:2:2, three planes
 };

@@ -184,7 +184,6 @@ TEST(KitGuidedFilter, RefusesBadArguments) {
   plane.Expect(before, "refused");
 }
 
-// Flat areas stay, noise goes, edges remain: for each filter of the family.
 // Too narrow to be reduced: filtered at full size.
 TEST(KitGuidedFilter, NarrowPlanes) {
   for (const int64_t width : {1, 3, 7, 15}) {
@@ -199,6 +198,7 @@ TEST(KitGuidedFilter, NarrowPlanes) {
   }
 }
 
+// Flat areas stay, noise goes, edges remain: for each filter of the family.
 TEST(KitGuidedFilter, SmoothsAndKeepsEdges) {
   for (int which = 0; which < 3; ++which) {
     Bytes plane(96, 96);

@@ -1,8 +1,9 @@
 // Resizers that also change the layout, and those for packed pixels. Nothing in the library calls them.
 //
-// But for two, positions are fixed-point numbers that start at the first source sample: column x of the destination
-// takes its left tap at x * source / destination, cut down. Luma and packed pixels are bilinear and truncated, chroma
-// takes the nearest pair. At the far edge the last sample counts alone, so that an equal size is a copy.
+// But for the first four, positions are fixed-point numbers that start at the first source sample: column x of the
+// destination takes its left tap at x * source / destination, cut down. Luma and packed pixels are bilinear and
+// truncated, chroma takes the nearest pair. At the far edge the last sample counts alone, so that an equal size is a
+// copy.
 //
 // Results: 0; -1 a null pointer; -2 a work area too small, or a size or format that is refused; then nothing is
 // written. Bytes of work area a destination column stand behind each name; the fixed-point ones only check it.
