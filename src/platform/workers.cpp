@@ -61,7 +61,7 @@ class Engine {
   void Join(WorkBatch* batch) {
     std::unique_lock lock(mutex_);
     while (batch->next < batch->count) RunOne(batch, lock);
-    done_.wait(lock, [batch] { return batch->running == 0; });
+    done_.wait(lock, [batch] { return batch->running == 0 && batch->next >= batch->count; });
   }
 
   int wanted_threads = -1;

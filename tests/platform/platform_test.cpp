@@ -98,4 +98,38 @@ TEST(WorkerLimit, LeavesOutTheJoiningThread) {
   platform::SetWorkerThreads(-1);
 }
 
+// The worker turns to another batch first, whose end wakes whoever joins.
+TEST(WorkerBatch, IsJoinedWithTheJobsThatItsJobsAdd) {
+  using namespace std::chrono_literals;
+  platform::SetWorkerThreads(1);
+  {
+    struct Work {
+      platform::WorkerLease lease;
+      platform::WorkBatch batch, other;
+      std::atomic<int> ended{0};
+    } work;
+    work.batch.argument = work.other.argument = &work;
+    work.batch.count = work.other.count = 1;
+    work.batch.job = [](void* argument, int64_t index) {
+      auto* work = static_cast<Work*>(argument);
+      if (index == 0) {
+        std::this_thread::sleep_for(50ms);  // until the other thread waits; the result is the same without
+        work->lease.Post(&work->other);
+        work->lease.Extend(&work->batch);
+      }
+      ++work->ended;
+    };
+    work.other.job = [](void* argument, int64_t) {
+      static_cast<Work*>(argument)->lease.Run(2, 1, [](int64_t) {});
+      std::this_thread::sleep_for(50ms);
+    };
+    work.lease.Post(&work.batch);
+    std::this_thread::sleep_for(10ms);
+    work.lease.Join(&work.batch);
+    EXPECT_EQ(work.ended, 2);
+    work.lease.Join(&work.other);
+  }
+  platform::SetWorkerThreads(-1);
+}
+
 }  // namespace
