@@ -94,10 +94,12 @@ Result ToWorkingSize(TMemHandle memory, const ImageDesc& source, ImageDesc* bgr)
       return kOk;
     case BELVISTA_YUYV: {
       if (!larger) return ShrinkYuyv(memory, source, bgr);
-      MemBlock<uint8_t> colours(memory, int64_t{3} * source.width * source.height);
+      ImageDesc pairs = source;
+      pairs.width &= ~1;  // a single last column has no colours
+      MemBlock<uint8_t> colours(memory, int64_t{3} * pairs.width * pairs.height);
       if (!colours) return kErrorNoMemory;
-      ImageDesc same = {BELVISTA_BGR888, source.width, source.height, 0, {colours.get()}, {3 * source.width}};
-      TRY(CVT_ConvertDirect(&source, &same, 255));
+      ImageDesc same = {BELVISTA_BGR888, pairs.width, pairs.height, 0, {colours.get()}, {3 * pairs.width}};
+      TRY(CVT_ConvertDirect(&pairs, &same, 255));
       EnlargeBgr(same, *bgr);
       return kOk;
     }
