@@ -10,6 +10,7 @@
 
 #include "imgconv/convert.h"
 #include "imgconv/resize/resize.h"
+#include "measure.h"
 
 namespace {
 
@@ -45,11 +46,9 @@ class Picture {
 
 using Loop = std::function<void()>;
 
-void Measure(const std::string& name, const Loop& ours, const Loop& peer) {
-  for (const auto& [side, loop] : {std::pair{"/ours", ours}, std::pair{"/peer", peer}})
-    benchmark::RegisterBenchmark((name + side).c_str(), [loop](benchmark::State& state) {
-      for (auto _ : state) loop();
-    })->Unit(benchmark::kMillisecond);
+void Compare(const std::string& name, const Loop& ours, const Loop& peer) {
+  Measure(name + "/ours", ours);
+  Measure(name + "/peer", peer);
 }
 
 // The peer's pictures are made once and shared.
@@ -66,8 +65,8 @@ void MeasurePair(uint32_t from, uint32_t to, const std::string& peer_name, const
   std::snprintf(name, sizeof name, "0x%x to 0x%x against %s", from, to, peer_name.c_str());
   const ImageDesc source = Shared(from).desc;
   ImageDesc destination = Shared(to).desc;
-  Measure(
-      name, [=]() mutable { CVT_ConvertDirect(&source, &destination, 255); }, peer);
+  Compare(
+      name, [=]() mutable { Must(CVT_ConvertDirect(&source, &destination, 255)); }, peer);
 }
 
 void MeasureResize(int from_width, int from_height, int width, int height) {
@@ -76,11 +75,11 @@ void MeasureResize(int from_width, int from_height, int width, int height) {
   const auto work = std::make_shared<std::vector<uint16_t>>(5 * width);
   char name[80];
   std::snprintf(name, sizeof name, "plane %d x %d to %d x %d", from_width, from_height, width, height);
-  Measure(
+  Compare(
       name,
       [=] {
-        RSZ_ResizePlaneBilinear(work->data(), 10 * width, source->plane(0), from_width, from_height, from_width,
-                                target->plane(0), width, height, width);
+        Must(RSZ_ResizePlaneBilinear(work->data(), 10 * width, source->plane(0), from_width, from_height, from_width,
+                                     target->plane(0), width, height, width));
       },
       [=] {
         const cv::Mat from(from_height, from_width, CV_8U, source->plane(0));
@@ -96,10 +95,11 @@ void MeasureMerge(bool in_place) {
     for (int x = 1500; x < 2500; ++x) after->plane(0)[y * kWidth + x] ^= 3;
   const ImageDesc source = Shared(BELVISTA_BGR888).desc;
   const auto target = std::make_shared<Picture>(BELVISTA_BGR888);
-  Measure(
+  Compare(
       std::string("merge into 0x201") + (in_place ? " in place" : "") + " against NV21ToRGB24",
       [=] {
-        imgconv::MergeChange(nullptr, in_place ? &target->desc : &source, &before->desc, &after->desc, &target->desc);
+        Must(imgconv::MergeChange(nullptr, in_place ? &target->desc : &source, &before->desc, &after->desc,
+                                  &target->desc));
       },
       [=] {
         libyuv::NV21ToRGB24(after->plane(0), kWidth, after->plane(1), kWidth, target->plane(0), 3 * kWidth, kWidth,
@@ -111,10 +111,10 @@ void MeasureThreads() {
   const ImageDesc source = Shared(BELVISTA_NV21).desc;
   ImageDesc destination = Shared(BELVISTA_BGR888).desc;
   ImgConvContext* context = CVT_Create(nullptr);  // lives as long as the program
-  Measure(
+  Compare(
       "0x802 to 0x201 on four workers against one",
-      [=]() mutable { CVT_Convert(context, &source, &destination, nullptr); },
-      [=]() mutable { CVT_ConvertDirect(&source, &destination, 255); });
+      [=]() mutable { Must(CVT_Convert(context, &source, &destination, nullptr)); },
+      [=]() mutable { Must(CVT_ConvertDirect(&source, &destination, 255)); });
 }
 
 }  // namespace
