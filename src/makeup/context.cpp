@@ -36,7 +36,8 @@ MkImage MK_ToInternalImage(const ImageDesc* image) {
 
 Result makeup::SetTemplate(MkTemplate* slot, const MakeupTemplate* given) {
   if (slot == nullptr || given == nullptr) return kErrorInvalidArgument;
-  *slot = {MK_ToInternalImage(&given->image), given->points, given->point_count};
+  *slot = {};  // configurations may name a format and bring no pixels
+  if (given->image.plane[0] != nullptr) *slot = {MK_ToInternalImage(&given->image), given->points, given->point_count};
   return kOk;
 }
 

@@ -30,7 +30,7 @@ MkImage MK_ToInternalImage(const ImageDesc* image);
 
 namespace makeup {
 
-// What every template setter does: keeps a view of the given template.
+// What every template setter does: keeps a view of the given template, or none of one without pixels.
 Result SetTemplate(MkTemplate* slot, const MakeupTemplate* given);
 
 }  // namespace makeup
