@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvane/landmark_masks.h"
 #include "corvane/luma_view.h"
 #include "corvane/open_pictures.h"
 #include "features/eyes/eye_region.h"
@@ -12,7 +13,6 @@
 #include "kit/box_mean.h"
 #include "kit/curve.h"
 #include "kit/fast_math.h"
-#include "kit/guided_filter.h"
 #include "kit/histogram.h"
 #include "platform/outcome.h"
 #include "platform/saturate.h"
@@ -124,13 +124,6 @@ Result MeasureDarkness(TMemHandle memory, const BK_Plane& luma, BK_Plane* band) 
   return kOk;
 }
 
-Result Soften(TMemHandle memory, const BK_Plane& guide, int32_t radius, int32_t subsample, BK_Plane* plane) {
-  BK_Image like = {}, image = {};
-  BK_PlaneAsGrayImage(&guide, &like);
-  BK_PlaneAsGrayImage(plane, &image);
-  return BK_GuidedFilter(memory, &like, &image, &image, radius, subsample, 100.0f);
-}
-
 // The lash line's weight, at half the luma's size.
 Result FindLine(TMemHandle memory, const BK_Plane& luma, const BK_PointList& lid, bool video, OwnedPlane* out) {
   OwnedPlane half(memory, luma.width / 2, luma.height / 2);
@@ -150,7 +143,7 @@ Result FindLine(TMemHandle memory, const BK_Plane& luma, const BK_PointList& lid
   FillBand(lid, out->get());
   TRY(MeasureDarkness(memory, *half, out->get()));
   TRY(BK_DilateCross(memory, out->get(), out->get(), 2));
-  return Soften(memory, *half, 4, video ? 2 : 1, out->get());
+  return corvane::FollowEdges(memory, *half, out->get(), 4, video ? 2 : 1, 100.0f);
 }
 
 // ---- Darkening ------------------------------------------------------------------------------------------------------
@@ -217,7 +210,7 @@ Result DrawLine(TMemHandle memory, const BK_Plane& guide, const BK_PointList& li
     };
     FillSquare(at(0, luma->width), at(1, luma->height), thickness, drawn.get());
   }
-  TRY(Soften(memory, guide, std::clamp(size / 180, 2, 4), 1, drawn.get()));
+  TRY(corvane::FollowEdges(memory, guide, drawn.get(), std::clamp(size / 180, 2, 4), 1, 100.0f));
   Darken(*drawn, 1, strength * 255 / 100, 0, 2.5f, luma);
   return kOk;
 }
