@@ -97,8 +97,8 @@ Result EachFace(TMemHandle memory, SkinMaskContext* context, const SkinMaskImage
     Job& job = *static_cast<Job*>(argument);
     return job.result = SkinMask_ProcessImage(job.context, job.image, &job.face, &job.plane);
   };
-  BK_ThreadPool* pool = nullptr;                                          // without one it takes longer
-  if (faces.count > 1) static_cast<void>(BK_ThreadsInit(memory, &pool));  // without it, this thread does the work
+  BK_ThreadPool* pool = nullptr;  // without one, this thread does the work
+  if (faces.count > 1) static_cast<void>(BK_ThreadsInit(memory, &pool));
   constexpr int64_t kAtOnce = 20;
   Outcome outcome;
   bool no_memory = false;

@@ -3,8 +3,8 @@
 //   by colour       a table of skin colours; any frame, video too           SkinMask_ProcessColorImage, …ColorVideo
 //   by network      a segmentation network; whole still pictures            SkinMask_SegCreate, …Process, …Release
 //   round a face    colours learned from the face itself, then a graph cut  SkinMask_ProcessImage, …ProcessVideo
-// A context serves one thread at a time,
-// with one exception: still images whose mask is the caller's may be processed side by side on one context.
+// A context serves one thread at a time, with one exception: still images whose mask is the caller's may be processed
+// side by side on one context.
 #pragma once
 
 #include <cstdint>
