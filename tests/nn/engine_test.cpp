@@ -163,6 +163,19 @@ TEST(Engine, BranchesOverOnePictureRunOnThreads) {
   }
 }
 
+// The dropout writes over what it reads, so the tensor that it names is still the picture, which both branches read.
+TEST(Engine, AChangeOfThePictureWaitsForItsReadersWhateverItsName) {
+  nn::Writer net(nn::Dialect::kCpu);
+  const nn::TensorRef x = net.input("data", 1, 8, 8);
+  net.output(net.conv(x, {}, {2}), "first");
+  net.add(nn::kDropOut, {0.5f}, {net.conv(x, {}, {3})}, {x});
+  net.relu(x);
+  TestNet live(net.finish());
+  ASSERT_EQ(live.code, 0u);
+  EXPECT_EQ(live.get()->model->branches, 2);
+  EXPECT_EQ(live.get()->model->branch[2], 4);  // the rectifier
+}
+
 TEST(Engine, AForwardAllocatesNothing) {
   const nn::Written written = Chain(3);
   TestNet net(written);
