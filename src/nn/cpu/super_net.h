@@ -1,4 +1,4 @@
-// Neural networks on the calling thread: small convolution networks that find faces and their landmarks.
+// Neural networks on the processor: small convolution networks that find faces and their landmarks.
 //
 //   SuperNetInf what = {};                  // description, weights, how the input's pixels are prepared
 //   PST_RAVELNET** nets = rvSuperNetCreate(1, &what);       // null: refused, the log says why
@@ -7,7 +7,8 @@
 //   rvSuperNetRelease(1, nets);
 //
 // Every call takes an array of networks; one is the usual number. A network keeps nothing of the caller's after a
-// call. It runs on one thread at a time; different networks run side by side, also over shared weights.
+// call. One thread at a time runs it, with the library's workers on its branches; different networks run side by side,
+// also over shared weights.
 #pragma once
 
 #include <cstdint>
