@@ -86,7 +86,7 @@ int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
   const int32_t check = CheckPictures(source, destination, true);
   if (check != kOk && check != kPublicCannotProcess) return check;
   std::lock_guard lock(work_mutex_);
-  int32_t result = pipeline_.running() ? check : kPublicNotInitialised;
+  const int32_t result = pipeline_.running() ? check : kPublicNotInitialised;
   if (result == kOk && HasEvenPart(*source)) {
     VideoRequest request;
     request.orientation = orientation;
@@ -96,8 +96,7 @@ int32_t Belvista_Video_Algorithm_Imp::Process(const ImageDesc* source, ImageDesc
       request.levels = levels_;
       request.configuration = configuration_;
     }
-    result = pipeline_.Submit(*source, *destination, faces, faces_out, attributes, request);
-    if (result != kErrorNoMemory) return result;
+    return pipeline_.Submit(*source, *destination, faces, faces_out, attributes, request);
   }
   CopyIfAlike(*source, *destination);
   return result;

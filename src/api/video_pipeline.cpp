@@ -120,6 +120,7 @@ int32_t Belvista_Video_Pipeline::Submit(const ImageDesc& source, const ImageDesc
   FrameSlot& slot = slot_[frames_ % slots_];  // its last frame was handed out by the call before
   int32_t result = Fill(&slot, source);
   if (result != kOk) {  // gives back what it had taken; after a first frame, a smaller one may find memory
+    imgconv::CopyRows(source, destination);
     const std::lock_guard lock(mutex_);
     slot = {};
     if (frames_ == 0) format_ = 0;

@@ -18,11 +18,11 @@ struct Releaser {
 using Object = std::unique_ptr<Belvista_Video_Algorithm_Imp, Releaser>;
 
 // Each stage adds 1 to the first pixel, so that order and number of the stages show.
-std::atomic<int> failing_frame{-1};
+std::atomic<int> failing_frame{-1}, failure{0};
 Result Count(EngineContext*, VideoFrame& frame) {
   const int number = frame.picture.plane[0][0];
   ++frame.picture.plane[0][1];
-  return number == failing_frame ? -77 : 0;
+  return number == failing_frame ? failure.load() : 0;
 }
 Result CountAgain(EngineContext*, VideoFrame& frame) {
   frame.picture.plane[0][1] = static_cast<uint8_t>(frame.picture.plane[0][1] * 2);
@@ -112,20 +112,24 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
 }
 
 TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
-  const Object object = Make();
   failing_frame = 2;
-  TestPicture out = Frame(0);
-  for (int number = 0; number < 6; ++number) {
-    FaceList faces = {};
-    FaceAttrList attributes = {};
-    attributes.count = 7;
-    faces.count = static_cast<uint32_t>(number);
-    const TestPicture in = Frame(number);
-    EXPECT_EQ(object->Process(&in.desc, &out.desc, number == 3 ? nullptr : &faces, &faces, &attributes, 0),
-              number == 3 ? -77 : 0);
-    constexpr uint32_t kReturned[] = {0, 0, 1, 2, 0, 4};  // a frame without a list has no faces; four at most
-    EXPECT_EQ(faces.count, kReturned[number]);
-    EXPECT_EQ(attributes.count, 0u);
+  for (const int code : {-77, kErrorNoMemory}) {
+    failure = code;
+    const Object object = Make();
+    TestPicture out = Frame(0);
+    for (int number = 0; number < 6; ++number) {
+      FaceList faces = {};
+      FaceAttrList attributes = {};
+      attributes.count = 7;
+      faces.count = static_cast<uint32_t>(number);
+      const TestPicture in = Frame(number);
+      EXPECT_EQ(object->Process(&in.desc, &out.desc, number == 3 ? nullptr : &faces, &faces, &attributes, 0),
+                number == 3 ? code : 0);
+      EXPECT_EQ(out.desc.plane[0][0], std::max(number - 1, 0));
+      constexpr uint32_t kReturned[] = {0, 0, 1, 2, 0, 4};  // a frame without a list has no faces; four at most
+      EXPECT_EQ(faces.count, kReturned[number]);
+      EXPECT_EQ(attributes.count, 0u);
+    }
   }
   failing_frame = -1;
 }
