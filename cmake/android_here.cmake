@@ -3,5 +3,6 @@
 set(CMAKE_C_COMPILER clang)
 set(CMAKE_CXX_COMPILER clang++)
 set(CMAKE_CXX_FLAGS_INIT "-stdlib=libc++ -D__ANDROID__ -isystem /usr/include/android")
-set(CMAKE_SHARED_LINKER_FLAGS_INIT "-L/usr/lib/x86_64-linux-gnu/android")
+# The log lies where neither the linker nor a program that uses the library would look.
+set(CMAKE_SHARED_LINKER_FLAGS_INIT "-L/usr/lib/x86_64-linux-gnu/android -Wl,-rpath,/usr/lib/x86_64-linux-gnu/android")
 set(ANDROID TRUE)
