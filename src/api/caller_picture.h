@@ -44,7 +44,7 @@ void ShareEvenPart(ImageDesc* one, ImageDesc* other);
 // Fills the last columns and rows, which lie outside `part`, with their neighbours.
 void FillEdges(const ImageDesc& picture, const ImageDesc& part);
 
-// Converts through one context, which is made when first needed. Results: 0, or the conversion's code.
+// Converts through one context, which is made when first needed. Results: 0, kErrorNoMemory, or the conversion's code.
 class Bridge {
  public:
   Bridge() = default;

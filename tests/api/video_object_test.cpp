@@ -178,32 +178,34 @@ TEST(VideoObject, TakesTwoFeaturesFromTheConfiguration) {
 }
 
 TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
-  int failures = 0;
-  for (int64_t n = 1;; ++n) {
-    ASSERT_LT(n, 10000);
-    const int64_t before = platform::LiveHeapBlocks();
-    int64_t left;
-    {
-      const Object object = Make(kCounting, false);
-      platform::FailAllocation(n);
-      const int32_t started = object->Init();
-      ASSERT_TRUE(started == 0 || started == kErrorNoMemory) << started;
-      TestPicture out = Frame(7);
-      for (int number = 0; number < 3; ++number) {
-        const TestPicture in = Frame(number);
-        const int32_t result = Process(object, in, out);
-        ASSERT_TRUE(result == 0 || result == (started == 0 ? kErrorNoMemory : 5)) << result;
-        if (result != 0) {
-          ASSERT_TRUE(out.Pixels() == in.Pixels());
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_QUARTER_CHROMA}) {
+    int failures = 0;
+    for (int64_t n = 1;; ++n) {
+      ASSERT_LT(n, 10000);
+      const int64_t before = platform::LiveHeapBlocks();
+      int64_t left;
+      {
+        const Object object = Make(kCounting, false);
+        platform::FailAllocation(n);
+        const int32_t started = object->Init();
+        ASSERT_TRUE(started == 0 || started == kErrorNoMemory) << started;
+        TestPicture out = Frame(7, format);
+        for (int number = 0; number < 3; ++number) {
+          const TestPicture in = Frame(number, format);
+          const int32_t result = Process(object, in, out);
+          ASSERT_TRUE(result == 0 || result == (started == 0 ? kErrorNoMemory : 5)) << result;
+          if (result != 0) {
+            ASSERT_TRUE(out.Pixels() == in.Pixels());
+          }
+          failures += result != 0;
         }
-        failures += result != 0;
+        left = platform::FailAllocation(0);
       }
-      left = platform::FailAllocation(0);
+      ASSERT_EQ(platform::LiveHeapBlocks(), before);
+      if (left > 0) break;
     }
-    ASSERT_EQ(platform::LiveHeapBlocks(), before);
-    if (left > 0) break;
+    EXPECT_GE(failures, 4);
   }
-  EXPECT_GE(failures, 4);
 }
 
 TEST(VideoObject, FramesBringTheConfigurationForMakeup) {
