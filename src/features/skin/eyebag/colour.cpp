@@ -124,7 +124,7 @@ Result Depouch_ColourCorrectEyes(TMemHandle memory, const Eyes& eyes, int64_t le
   const int32_t strength = static_cast<int32_t>(std::min<int64_t>(level, 100) * 148 / 100);
   if (strength < 1) return kOk;
   Outcome outcome;
-  for (const Eye& eye : eyes.eye) outcome.Add(Depouch_ColourCorrectEye(memory, eye, strength, image));
+  for (const Eye& eye : eyes) outcome.Add(Depouch_ColourCorrectEye(memory, eye, strength, image));
   return outcome.result();
 }
 

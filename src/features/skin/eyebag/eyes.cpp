@@ -14,17 +14,28 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
     return {SaturatingTruncate<int32_t>(set.points[i][0]), SaturatingTruncate<int32_t>(set.points[i][1])};
   };
   using namespace face::landmarks;
-  *out = {{{true, at(kEye1Outer), at(kEye1Inner), at(kEye1Bottom), {at(kJaw1), at(kJaw1 + 2), at(kJaw1 + 4)}},
-           {false, at(kEye2Inner), at(kEye2Outer), at(kEye2Bottom), {at(kJaw2 - 4), at(kJaw2 - 2), at(kJaw2)}}}};
+  // The engine moves landmarks beyond the picture to its edge: an eye there is a line, and beside it lies no bag.
+  const auto is_line = [&](int a, int b, int c) {
+    const auto same = [&](int axis) {
+      return set.points[a][axis] == set.points[b][axis] && set.points[a][axis] == set.points[c][axis];
+    };
+    return same(0) || same(1);
+  };
+  *out = {};
+  if (!is_line(kEye1Outer, kEye1Inner, kEye1Bottom))
+    out->eye[out->count++] = {
+        true, at(kEye1Outer), at(kEye1Inner), at(kEye1Bottom), {at(kJaw1), at(kJaw1 + 2), at(kJaw1 + 4)}};
+  if (!is_line(kEye2Inner, kEye2Outer, kEye2Bottom))
+    out->eye[out->count++] = {
+        false, at(kEye2Inner), at(kEye2Outer), at(kEye2Bottom), {at(kJaw2 - 4), at(kJaw2 - 2), at(kJaw2)}};
   const int32_t* rect = context.face_rects[face];
   // Rectangles begin close above the eyes: the upper one of a tilted face reaches out a little.
   const int64_t margin = (int64_t{rect[2]} - rect[0]) / 8;
-  return std::all_of(out->eye, out->eye + 2, [&](const Eye& eye) {
-    const auto inside = [&](kit::Point p) {
-      return p.x >= rect[0] - margin && p.x <= rect[2] + margin && p.y >= rect[1] - margin && p.y <= rect[3] + margin;
-    };
-    return inside(eye.start) && inside(eye.end);
-  });
+  const auto inside = [&](kit::Point p) {
+    return p.x >= rect[0] - margin && p.x <= rect[2] + margin && p.y >= rect[1] - margin && p.y <= rect[3] + margin;
+  };
+  return out->count > 0 &&
+         std::all_of(out->begin(), out->end(), [&](const Eye& eye) { return inside(eye.start) && inside(eye.end); });
 }
 
 }  // namespace depouch

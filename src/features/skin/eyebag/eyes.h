@@ -23,11 +23,16 @@ struct Eye {
   bool IsEmpty() const { return start.x == end.x && start.y == end.y; }
 };
 
+// Those that the picture shows.
 struct Eyes {
   Eye eye[2];
+  int count = 0;
+  const Eye* begin() const { return eye; }
+  const Eye* end() const { return eye + count; }
 };
 
-// False for a face without 122 landmarks, or with an eye corner outside its rectangle: it is turned too far.
+// False for a face without 122 landmarks, without an eye in the picture, or with an eye corner outside its rectangle:
+// it is turned too far.
 bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out);
 
 }  // namespace depouch

@@ -100,7 +100,7 @@ Result Depouch_LiftEyeRegions(TMemHandle memory, const Eyes& eyes, int64_t level
   corvane::EyeBand regions[2];
   Outcome outcome;
   std::optional<int32_t> darker;
-  for (int i = 0; i < 2; ++i) {
+  for (int i = 0; i < eyes.count; ++i) {
     const Result result = Depouch_RegionMask(memory, eyes.eye[i], image, &regions[i]);
     outcome.Add(result);
     if (result != kOk) regions[i] = {};

@@ -172,7 +172,7 @@ Result Depouch_SmoothEye(TMemHandle memory, const BK_Image& image, int64_t level
 
 Result Depouch_SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   Outcome outcome;
-  for (const Eye& eye : eyes.eye) {
+  for (const Eye& eye : eyes) {
     WorkArea area;
     Result result = FindStrongArea(memory, eye, image, &area);
     if (result == kOk && !area.IsEmpty()) result = Depouch_SmoothEye(memory, image, level, true, &area);
@@ -184,7 +184,7 @@ Result Depouch_SmoothEyes(TMemHandle memory, const Eyes& eyes, int64_t level, co
 Result Depouch_SmoothEyesSoft(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   if (level < 1) return kOk;
   Outcome outcome;
-  for (const Eye& eye : eyes.eye) {
+  for (const Eye& eye : eyes) {
     WorkArea area;
     Result result = FindSoftArea(memory, eye, image, kSoftReach, &area);
     if (result == kOk) result = Depouch_SmoothEye(memory, image, level, false, &area);

@@ -70,7 +70,7 @@ Result LyingSilkworm_ProcessEye(TMemHandle memory, const Eye& eye, int64_t level
 Result LyingSilkworm_ProcessFace(TMemHandle memory, const Eyes& eyes, int64_t level, const BK_Image& image) {
   if (level < 1) return kOk;
   Outcome outcome;
-  for (const Eye& eye : eyes.eye) outcome.Add(LyingSilkworm_ProcessEye(memory, eye, level, image));
+  for (const Eye& eye : eyes) outcome.Add(LyingSilkworm_ProcessEye(memory, eye, level, image));
   return outcome.result();
 }
 
