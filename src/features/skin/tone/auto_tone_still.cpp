@@ -102,14 +102,13 @@ Result SoftMask(TMemHandle memory, BK_ThreadPool* pool, const BK_Plane& mask, co
 }
 
 // Bright pixels take the whole tint, black ones none.
-void ApplyCurves(BK_ThreadPool* pool, const BK_Image& bgr, const Curves& curves, int32_t less_blue,
-                 const BK_Plane* mask) {
+void ApplyCurves(BK_ThreadPool* pool, const BK_Image& bgr, const Curves& curves, int32_t cool, const BK_Plane* mask) {
   ForPixels(pool, bgr, [&](uint8_t* p, int64_t x, int64_t y) {
     const int32_t b = curves.all[p[0]], g = curves.all[p[1]], r = curves.all[p[2]];
     const int32_t bright = ((b + g + r) * 85) >> 7, m = std::min(bright, 255), w = bright > 255 ? 1 : 256 - bright;
     int32_t out[3] = {(b * w + m * curves.blue[b] + 128) >> 8, (g * w + m * g + 128) >> 8,
                       (r * w + m * curves.red[r] + 128) >> 8};
-    if (out[1] > out[0]) out[0] += (less_blue * (out[1] - out[0])) >> 8;
+    if (out[1] > out[0]) out[0] += (cool * (out[1] - out[0])) >> 8;
     const int32_t share = mask != nullptr ? mask->data[y * mask->pitch + x] : 256;
     for (int c = 0; c < 3; ++c) p[c] = static_cast<uint8_t>((p[c] * (256 - share) + share * out[c] + 128) >> 8);
   });
