@@ -5,6 +5,7 @@
 
 #include "features/skin/smoothing/detail_layers.h"
 #include "features/skin/smoothing/edge_rows.h"
+#include "features/skin/smoothing/edge_smooth.h"
 #include "tests/skin/planes.h"
 
 using namespace skin_soften;
@@ -64,6 +65,24 @@ TEST(SkinFilter, RowsFollowTheFormula) {
             }
           EXPECT_EQ(wrong, 0);
         }
+}
+
+// In strips, of which none may see what the one before it wrote: neither in a plane that is narrower than the window.
+TEST(SkinFilter, TheDestinationMayBeTheSource) {
+  BK_ThreadPool* pool = nullptr;
+  ASSERT_EQ(BK_ThreadsInit(nullptr, &pool), kOk);
+  for (BK_ThreadPool* const own : {static_cast<BK_ThreadPool*>(nullptr), pool})
+    for (const int width : {9, 40}) {
+      const TestPlane source = TestPlane::Noise(width, 200, 1, 100, 140);
+      TestPlane same(source), other(source);
+      const auto smooth = [&](const TestPlane& from, TestPlane* to) {
+        return SkinSoften_EdgeSmooth(nullptr, own, nullptr, from.get(), to->get(), 8, 1, 100, 2000.0f, kGainVariance);
+      };
+      ASSERT_EQ(smooth(source, &other), kOk);
+      ASSERT_EQ(smooth(same, &same), kOk);
+      EXPECT_TRUE(same == other) << width;
+    }
+  BK_ThreadsUninit(pool);
 }
 
 TEST(SkinDetailLayers, DetailsRiseByUpToTenLevels) {

@@ -119,7 +119,9 @@ Result ForAllRows(const Work& work, const SkinSoften_FilterBand& filter, Use&& u
 Result SmoothAtFullSize(const Work& work, SkinSoften_FilterBand filter) {
   const BK_Plane& source = *work.source;
   OwnedPlane unchanged;
-  if (source.data == work.destination->data && RunsInStripes(work, filter)) {
+  // Strips without means begin with rows that the strip before has changed.
+  const bool without_means = std::min(source.width, source.height) <= 2 * filter.radius;
+  if (source.data == work.destination->data && (without_means || RunsInStripes(work, filter))) {
     unchanged = OwnedPlane(work.memory, source.width, source.height);
     if (!unchanged) return kErrorNoMemory;
     BK_CopyRows(unchanged->data, unchanged->pitch, source.data, source.pitch, source.width, source.height);
