@@ -97,7 +97,6 @@ int main(int argc, char** argv) {
   state.skin = OwnedPlane(nullptr, 2000, 1500);
   BK_PlaneFill(state.weight.get(), 200);
   BK_PlaneFill(state.skin.get(), 200);
-  state.brightness = 20;
   state.fairness = 50;
   state.rosiness = 30;
   Measure("skin tone against cvtColor twice (at most 4)/ours",

@@ -33,7 +33,7 @@ struct Face {
   BK_Plane skin;   // the same part of the mask
   int32_t shift;   // labels are at 1 / 2^shift of the image's size
   OwnedPlane labels, touching, luma;
-  int64_t level, strength;
+  int64_t level;
 };
 
 int32_t AntiShine_MeanAbove100(const BK_Plane& luma, const Region& points) {
@@ -258,7 +258,6 @@ Result AntiShine_ProcessFace(TMemHandle memory, const BK_Image& image, const BK_
   Face face = {};
   face.memory = memory;
   face.level = level;
-  face.strength = strength;
   Result result = kOk;
   if (!CutFace(image, skin, landmarks, &face, &result)) return result;
   const BK_Plane &labels = *face.labels, &luma = *face.luma;

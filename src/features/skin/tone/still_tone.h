@@ -8,7 +8,7 @@ struct SkinToneStillState {
   OwnedPlane skin;    // the skin mask with its middle values raised; of the same size
   uint8_t luma_table[256];
   int64_t redness;  // 0 to 100: how red the skin is already
-  int64_t brightness, shadow_depth, fairness, rosiness;
+  int64_t fairness, rosiness;
 };
 
 // Of a colour Y << 16 | U << 8 | V.
