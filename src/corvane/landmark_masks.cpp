@@ -1,7 +1,17 @@
 #include "corvane/landmark_masks.h"
 
+#include <algorithm>
+
 #include "kit/guided_filter.h"
 #include "kit/layout.h"
+
+bool corvane::OutOfSight(const float (*landmarks)[2], std::initializer_list<int> which) {
+  const float* const first = landmarks[*which.begin()];
+  const auto share = [&](int axis) {
+    return std::all_of(which.begin(), which.end(), [&](int i) { return landmarks[i][axis] == first[axis]; });
+  };
+  return share(0) || share(1);
+}
 
 Result corvane::BK_GreyCrop(const BK_Image& image, const Box& box, int64_t step, BK_Plane* grey) {
   const pixels::View pixels = kit::PixelsOf(image);

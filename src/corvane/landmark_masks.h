@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 
 #include "kit/image.h"
 #include "platform/memory.h"
@@ -22,6 +23,9 @@ struct Box {
   int64_t Height() const { return bottom - top; }
   bool IsEmpty() const { return right <= left || bottom <= top; }
 };
+
+// True for landmarks beyond the picture: the engine moves them to its edge, where they make a line.
+bool OutOfSight(const float (*landmarks)[2], std::initializer_list<int> which);
 
 // Every step-th luma sample of the box, which is given in samples. RGB pictures give the mean of their channels.
 // `grey` has the box's size.

@@ -150,6 +150,20 @@ TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
     }
 }
 
+// The engine moves landmarks beyond the picture to its edge.
+TEST(Eyes, FacesCutOffBelowTheEyesStay) {
+  DrawnPicture picture(kSide, kSide);
+  picture.AddFace(0, -260, kScale);
+  AddTexture(&picture, 3);
+  for (auto& p : picture.points[0]) p[1] = std::max(p[1], 0.0f);
+  EyeScene face(picture, kKitNv21, kScale * kIrisRadius);
+  const std::vector<uint32_t> before = face.Pixels();
+  for (const Feature& feature : kFeatures) {
+    EXPECT_EQ(feature.run(&face, 100), kOk) << feature.name;
+    EXPECT_EQ(face.Pixels(), before) << feature.name;
+  }
+}
+
 TEST(Eyes, FormatsGiveOnePicture) {
   const DrawnPicture picture = Upright();
   for (const Feature& feature : kFeatures) {

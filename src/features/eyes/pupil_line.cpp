@@ -29,7 +29,7 @@ using CurvePoints = kit::Owned<BK_PointList, nullptr, BK_FreeCurvePoints>;
 
 struct Lid {
   kit::Point points[kLidPoints];  // counted from the box's corner, towards the eye's outer end
-  kit::Rect box;                  // in the frame, its corners at even pixels
+  kit::Rect box;                  // in the frame, its corners at even pixels; empty: the eye is out of sight
 };
 
 // ---- Where ----------------------------------------------------------------------------------------------------------
@@ -48,7 +48,9 @@ kit::Rect PupilLine_EyeBox(const kit::Point (&points)[kLidPoints], int32_t width
 }
 
 Lid LidOf(const float (*landmarks)[2], int eye, const BK_Image& frame) {
-  Lid lid;
+  Lid lid = {};
+  const Run& outline = eye == 0 ? kEye1 : kEye2;
+  if (corvane::OutOfSight(landmarks, {outline[0], outline[3], outline[6]})) return lid;
   for (int i = 0; i < kLidPoints; ++i) {
     const float* p = landmarks[eye == 0 ? kEye1[5 - i] : kEye2[1 + i]];
     lid.points[i] = {SaturatingTruncate<int32_t>(p[0]), SaturatingTruncate<int32_t>(p[1])};

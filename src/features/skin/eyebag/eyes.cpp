@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvane/landmark_masks.h"
 #include "face/landmarks.h"
 #include "platform/saturate.h"
 
@@ -14,18 +15,11 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
     return {SaturatingTruncate<int32_t>(set.points[i][0]), SaturatingTruncate<int32_t>(set.points[i][1])};
   };
   using namespace face::landmarks;
-  // The engine moves landmarks beyond the picture to its edge: an eye there is a line, and beside it lies no bag.
-  const auto is_line = [&](int a, int b, int c) {
-    const auto same = [&](int axis) {
-      return set.points[a][axis] == set.points[b][axis] && set.points[a][axis] == set.points[c][axis];
-    };
-    return same(0) || same(1);
-  };
   *out = {};
-  if (!is_line(kEye1Outer, kEye1Inner, kEye1Bottom))
+  if (!corvane::OutOfSight(set.points, {kEye1Outer, kEye1Inner, kEye1Bottom}))
     out->eye[out->count++] = {
         true, at(kEye1Outer), at(kEye1Inner), at(kEye1Bottom), {at(kJaw1), at(kJaw1 + 2), at(kJaw1 + 4)}};
-  if (!is_line(kEye2Inner, kEye2Outer, kEye2Bottom))
+  if (!corvane::OutOfSight(set.points, {kEye2Inner, kEye2Outer, kEye2Bottom}))
     out->eye[out->count++] = {
         false, at(kEye2Inner), at(kEye2Outer), at(kEye2Bottom), {at(kJaw2 - 4), at(kJaw2 - 2), at(kJaw2)}};
   const int32_t* rect = context.face_rects[face];
