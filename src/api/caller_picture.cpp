@@ -185,9 +185,8 @@ ImgConvContext* Bridge::Context() {
 
 int32_t Bridge::ToWork(const ImageDesc& picture, ImageDesc work) {
   if (picture.format == BELVISTA_NV21) return imgconv::CopyRows(picture, work), kOk;
-  constexpr int32_t kNoScratch = 4;  // the conversion's own code
   const int32_t result = imgconv::ConvertAny(Context(), &picture, &work);
-  return result == kNoScratch ? kErrorNoMemory : result;
+  return result == imgconv::kNoScratch ? kErrorNoMemory : result;
 }
 
 int32_t Bridge::FromWork(const ImageDesc& work, ImageDesc picture) {

@@ -8,7 +8,7 @@
 //
 // Source and destination have the same size; an odd 4:2:0 picture made from RGB has room for (height + 1) / 2 rows of
 // chroma. Results: 0 done; -1 a null argument or plane; -2 no such pair, another size, a size below the pair's minimum,
-// or a pitch below the row. After a refusal nothing is written.
+// or a pitch below the row. After a refusal nothing is written. Pairs with 0x805 may also answer kNoScratch.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +22,8 @@ ImgConvContext* CVT_Create(TMemHandle memory);  // null without memory
 int32_t CVT_Destroy(TMemHandle memory, ImgConvContext* context);
 
 namespace imgconv {
+
+constexpr int32_t kNoScratch = 4;  // no memory for a scratch row
 
 // Every pair of the library, in stripes on the context's workers, or on this thread alone without a context.
 int32_t ConvertAny(ImgConvContext* context, const ImageDesc* source, ImageDesc* destination, uint8_t alpha = 255);
@@ -39,5 +41,5 @@ int32_t CVT_Convert(ImgConvContext* context, const ImageDesc* source, ImageDesc*
 // The slot of a pair, 0 to 47, or -1.
 int32_t CVT_GetKernelIndex(const ImageDesc* source, const ImageDesc* destination);
 
-// 91 pairs on the calling thread, without a context. 4: no memory for a scratch row (0x805 only).
+// 91 pairs on the calling thread, without a context.
 int32_t CVT_ConvertDirect(const ImageDesc* source, ImageDesc* destination, uint8_t alpha);

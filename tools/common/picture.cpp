@@ -152,10 +152,9 @@ std::string ReadPng(FILE* file, Picture* picture, std::vector<uint8_t>* alpha) {
   if (alpha != nullptr) alpha->resize(transparent.size() / 4);
   for (size_t i = 0; i < transparent.size() / 4; ++i) {
     const uint8_t* from = &transparent[4 * i];
-    for (int c = 0; c < 3; ++c)
-      picture->bgr[3 * i + c] =
-          static_cast<uint8_t>(alpha != nullptr ? from[c] : 255 - (255 - from[c]) * from[3] / 255);
     if (alpha != nullptr) (*alpha)[i] = from[3];
+    const int share = alpha != nullptr ? 255 : from[3];  // of the pixel before white
+    for (int c = 0; c < 3; ++c) picture->bgr[3 * i + c] = static_cast<uint8_t>(255 - (255 - from[c]) * share / 255);
   }
   return "";
 }

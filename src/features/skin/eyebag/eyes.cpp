@@ -16,12 +16,12 @@ bool EyesOf(const CorvaneContext& context, int64_t face, Eyes* out) {
   };
   using namespace face::landmarks;
   *out = {};
-  if (!corvane::OutOfSight(set.points, {kEye1Outer, kEye1Inner, kEye1Bottom}))
-    out->eye[out->count++] = {
-        true, at(kEye1Outer), at(kEye1Inner), at(kEye1Bottom), {at(kJaw1), at(kJaw1 + 2), at(kJaw1 + 4)}};
-  if (!corvane::OutOfSight(set.points, {kEye2Inner, kEye2Outer, kEye2Bottom}))
-    out->eye[out->count++] = {
-        false, at(kEye2Inner), at(kEye2Outer), at(kEye2Bottom), {at(kJaw2 - 4), at(kJaw2 - 2), at(kJaw2)}};
+  const auto add = [&](bool first, int start, int end, int lid, int jaw) {
+    if (corvane::OutOfSight(set.points, {start, end, lid})) return;
+    out->eye[out->count++] = {first, at(start), at(end), at(lid), {at(jaw), at(jaw + 2), at(jaw + 4)}};
+  };
+  add(true, kEye1Outer, kEye1Inner, kEye1Bottom, kJaw1);
+  add(false, kEye2Inner, kEye2Outer, kEye2Bottom, kJaw2 - 4);
   const int32_t* rect = context.face_rects[face];
   // Rectangles begin close above the eyes: the upper one of a tilted face reaches out a little.
   const int64_t margin = (int64_t{rect[2]} - rect[0]) / 8;

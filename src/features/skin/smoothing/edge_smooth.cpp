@@ -73,13 +73,18 @@ struct Strip {
   BK_Plane Rows(int64_t first, int64_t end) const { return RowsOf(radius > 0 ? *mean : *raw, first, end); }
 };
 
+// Planes narrower than the window are smoothed by each pixel's own gain and offset.
+bool TakesMeans(const SkinSoften_FilterBand& filter) {
+  return std::min(filter.source->width, filter.source->height) > 2 * filter.radius;
+}
+
 // Runs use(gain, offset, first, end) for strips of the rows from `top` to `bottom`, downwards. What lies below a strip
 // is not looked at any more when its turn comes, but for rows that were read already: it may change its own rows of the
 // source.
 template <typename Use>
 Result ForStrips(TMemHandle memory, SkinSoften_FilterBand filter, int64_t top, int64_t bottom, Use&& use) {
   const int64_t width = filter.source->width, height = filter.source->height;
-  const int64_t radius = width > 2 * filter.radius && height > 2 * filter.radius ? filter.radius : 0;
+  const int64_t radius = TakesMeans(filter) ? filter.radius : 0;
   Strip gain(memory, width, radius), offset(memory, width, radius);
   if (!gain || !offset) return kErrorNoMemory;
   filter.gain = gain.raw.get();
@@ -120,8 +125,7 @@ Result SmoothAtFullSize(const Work& work, SkinSoften_FilterBand filter) {
   const BK_Plane& source = *work.source;
   OwnedPlane unchanged;
   // Strips without means begin with rows that the strip before has changed.
-  const bool without_means = std::min(source.width, source.height) <= 2 * filter.radius;
-  if (source.data == work.destination->data && (without_means || RunsInStripes(work, filter))) {
+  if (source.data == work.destination->data && (!TakesMeans(filter) || RunsInStripes(work, filter))) {
     unchanged = OwnedPlane(work.memory, source.width, source.height);
     if (!unchanged) return kErrorNoMemory;
     BK_CopyRows(unchanged->data, unchanged->pitch, source.data, source.pitch, source.width, source.height);
