@@ -123,7 +123,7 @@ uint32_t CreateNet(const SuperNetInfCL& inf, Choice choice, std::unique_ptr<Net>
   for (;;) {
     std::shared_ptr<Device> device = FindDevice(choice);
     if (device == nullptr) return kNoImage;
-    const bool host = std::strcmp(device->Name(), "host") == 0;
+    const bool host = IsHost(*device);
     *net = std::make_unique<Net>();
     const uint32_t code = Create(inf, device, net->get());
     if (code == 0) return 0;

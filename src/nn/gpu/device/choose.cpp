@@ -1,6 +1,5 @@
 // Which device does the work.
 #include <cstddef>
-#include <cstring>
 #include <mutex>
 #include <new>
 
@@ -53,7 +52,7 @@ void UseOpenCl(const OpenClApi* api) {
 }
 
 void Distrust(const Device& device, const char* why) {
-  if (std::strcmp(device.Name(), "host") == 0) return;
+  if (IsHost(device)) return;
   State& state = TheState();
   std::lock_guard lock(state.mutex);
   if (state.trusted) Log("the GPU is given up: %s\n", why);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <set>
 
@@ -69,5 +70,6 @@ std::shared_ptr<Device> FindDevice(Choice choice);
 void Distrust(const Device& device, const char* why);
 
 std::shared_ptr<Device> MakeHostDevice();
+inline bool IsHost(const Device& device) { return std::strcmp(device.Name(), "host") == 0; }
 
 }  // namespace nngpu
