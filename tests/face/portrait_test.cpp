@@ -120,8 +120,8 @@ TEST(Portrait, IsAWomanOfMiddleAge) {
     FaceAttr_Result result{};
     ASSERT_EQ(
         0, FaceAttr_EstimateFaces(nullptr, estimator, &picture.desc, &faces, eye, eye + 1, eye + 2, eye + 3, &result));
-    EXPECT_GE(result.age[0], 19);
-    EXPECT_LE(result.age[0], 60);
+    EXPECT_GE(result.age[0], 35);
+    EXPECT_LE(result.age[0], 55);
     EXPECT_EQ(1, result.gender[0]);
   }
   FaceAttr_Uninit(nullptr, &estimator);

@@ -118,21 +118,34 @@ def run(model, crops):
     return soft[0], soft[1], y[layers[-1][3][0]].numpy()[:, 0]
 
 
+CENTRE, LOW, HIGH, SPREAD = [3, 10.5, 20.5, 30.5, 42, 54, 60], [1, 6, 16, 26, 36, 49, 61], [5, 15, 25, 35, 48, 60, 80], [4, 9, 9, 5, 24, 24, 19]
+
+
 def reported_age(groups, years):
     """What the library makes of both heads."""
-    centre, low = [3, 10.5, 20.5, 30.5, 42, 54, 60], [1, 6, 16, 26, 36, 49, 61]
-    high, spread = [5, 15, 25, 35, 48, 60, 80], [4, 9, 9, 5, 24, 24, 19]
     c, a = int(groups.argmax()), int(years)
     p = float(groups[c])
     if c in (0, 6):
-        r = spread[c] * (1 - p) / p
-        g = int((r if r >= 1 else spread[c] * (1 - p + 0.1) / p) + low[c])
+        r = SPREAD[c] * (1 - p) / p
+        g = int((r if r >= 1 else SPREAD[c] * (1 - p + 0.1) / p) + LOW[c])
     else:
         older = groups[c - 1] < groups[c + 1]
         steps = [(0.94, 31, 30), (0.87, 32, 29), (0.8, 33, 28), (0.6, 34, 27)] if c == 3 else []
         g = next((o if older else y for limit, o, y in steps if p > limit), None)
         if g is None:
-            n = 1 - p if spread[c] * (1 - p) / p >= 1 else 1.1 - p
-            g = int(centre[c] + (spread[c] if older else -spread[c]) * n / p)
-    g = max(min(g, high[c]), low[c])
+            n = 1 - p if SPREAD[c] * (1 - p) / p >= 1 else 1.1 - p
+            g = int(CENTRE[c] + (SPREAD[c] if older else -SPREAD[c]) * n / p)
+    g = max(min(g, HIGH[c]), LOW[c])
     return a if 19 <= a <= 41 else int((g + a) / 2)
+
+
+def groups_of(years):
+    """Chances of the groups of which the library makes these years."""
+    import torch
+    import torch.nn.functional as F
+    c = torch.bucketize(years, torch.tensor([a - 0.5 for a in LOW[1:]])).clamp(min=1)
+    last = c == 6
+    off = years - torch.where(last, torch.tensor(LOW[6] + 0.0), torch.tensor(CENTRE)[c])
+    spread = torch.tensor(SPREAD)[c]
+    p = (spread / (spread + off.abs())).clamp(min=0.55)[:, None]
+    return p * F.one_hot(c, 7) + (1 - p) * F.one_hot(torch.where((off > 0) & ~last, c + 1, c - 1), 7)
