@@ -118,7 +118,9 @@ def run(model, crops):
     return soft[0], soft[1], y[layers[-1][3][0]].numpy()[:, 0]
 
 
-CENTRE, LOW, HIGH, SPREAD = [3, 10.5, 20.5, 30.5, 42, 54, 60], [1, 6, 16, 26, 36, 49, 61], [5, 15, 25, 35, 48, 60, 80], [4, 9, 9, 5, 24, 24, 19]
+# The age groups, in years, and how far a doubt reaches in each.
+CENTRE, LOW, HIGH = [3, 10.5, 20.5, 30.5, 42, 54, 60], [1, 6, 16, 26, 36, 49, 61], [5, 15, 25, 35, 48, 60, 80]
+SPREAD = [4, 9, 9, 5, 24, 24, 19]
 
 
 def reported_age(groups, years):
