@@ -3,8 +3,8 @@
 usage: attributes_train.py DATA.npz[,DATA.npz...] FACES PORTRAITS [EPOCHS [SEED [FURTHER]]]
 DATA from attributes_data.py, as are the folders. FURTHER: 1 goes on from the shipped weights, in smaller steps
 
-Several workers learn side by side and take the mean of their weights every 32 steps: for so small a network that is many times
-faster than one worker on as many threads. While it learns, a spare layer on its last map must also give the teacher's
+Several workers learn side by side and take the mean of their weights every 32 steps: for so small a network that is two to three
+times faster than one worker on as many threads. While it learns, a spare layer on its last map must also give the teacher's
 features: they know more of a face than two numbers do. The layer is thrown away afterwards.
 """
 import sys
