@@ -68,7 +68,7 @@ typedef struct FaceList {
 
 // What Process found out about the faces it returns, in the same order.
 typedef struct FaceAttrList {
-  uint32_t age[10];     // years; 0 also when not estimated, as always on the video object
+  uint32_t age[10];     // years; 0 when not estimated, as always on the video object
   uint32_t gender[10];  // 0 male, 1 female; when not estimated 0xFFFFFFFF or 0
   uint32_t reserved1[10];
   uint32_t reserved2[10];

@@ -126,10 +126,11 @@ TEST(Attributes, AgesFollowTheTable) {
       {{0, 0, 0.1f, 0.7f, 0.2f, 0, 0}, 3, 10, 22},
       {{0, 0, 0, 0, 0, 0, 1}, 6, 62, 62},
       {{1, 0, 0, 0, 0, 0, 0}, 0, 1, 1},
+      {{1, 0, 0, 0, 0, 0, 0}, 0, -4, 1},  // a baby, not somebody unknown
       {{0, 0, 0, 0, 0.5f, 0.4f, 0.1f}, 4, 48, 48},
       {{0, 0, 0, 0, 0.5f, 0.1f, 0.4f}, 4, 48, 48},
       {{0, 0, 0, 0.4f, 0.5f, 0.1f, 0}, 4, 42, 39},
-      {{0, 0, 0, 0, 0, 0, 0}, 0, NAN, 0},
+      {{0, 0, 0, 0, 0, 0, 0}, 0, NAN, 1},
   };
   for (const Case& c : cases) EXPECT_EQ(c.age, face::DecideAge(c.chances.data(), c.group, c.years)) << c.years;
 }

@@ -59,7 +59,8 @@ int32_t face::AgeOfGroups(const float chances[7], int32_t c) {
 int32_t face::DecideAge(const float chances[7], int32_t group, float years) {
   const auto named = SaturatingTruncate<int32_t>(years);
   if (named >= 19 && named <= 41) return named;
-  return static_cast<int32_t>((static_cast<int64_t>(face::AgeOfGroups(chances, group)) + named) / 2);
+  const int64_t age = (static_cast<int64_t>(face::AgeOfGroups(chances, group)) + named) / 2;
+  return static_cast<int32_t>(std::max<int64_t>(age, 1));  // of babies the network may name less; 0 is for the unknown
 }
 
 face::Estimate FaceAttr_EstimateFace(FaceAttrContext* context, const pixels::View& picture, uint32_t code,
