@@ -50,9 +50,11 @@ constexpr OrderBytes BytesOf(Order order) {
       return {4, 1, 2, 3, 0};
     case Order::kRgba:
       return {4, 0, 1, 2, 3};
-    default:
-      return {2, 0, 0, 0, -1};
+    case Order::kBlueHigh:
+    case Order::kRedHigh:
+      break;
   }
+  return {2, 0, 0, 0, -1};
 }
 
 // What a format is called. 0, or -1 for `engine`: the module doesn't know it.
