@@ -225,8 +225,8 @@ TEST(Editor, FacesDontShareAnything) {
   for (const int mode : {0, 1}) {
     Scene alone, both;
     alone.AddFace(slender, {-80, 0});
-    both.AddFace(slender, {-80, 0});
     both.AddFace({{"chin_lengthen_shape", -100}, {"auto_face_reshape_shape", 50}}, {228, 290});  // at the corner
+    both.AddFace(slender, {-80, 0});
     const Editor one = Create(), two = Create();
     for (int frame = 0; frame < 2; ++frame) {
       ASSERT_EQ(alone.Draw(*one, mode), 0);
