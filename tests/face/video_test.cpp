@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/workers.h"
 #include "tests/face/fake.h"
@@ -139,13 +140,58 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
   EXPECT_EQ(points[0], points[1]);
 }
 
+// The networks never see a resting face quite alike.
+TEST(FaceVideo, ARestingFaceHasRestingPoints) {
+  Scene scene;
+  Tracker tracker;
+  const auto answer = scene.networks.answer;
+  float tremble = 0.7f;
+  scene.networks.answer = [&](Net net, const void* pixels, float* const* out) {
+    answer(net, pixels, out);
+    for (int i = 0; net == Net::kMain && i < 452; ++i) out[0][i] += tremble;
+  };
+  scene.faces = {{400, 300}};
+  float x = 0;
+  for (int frame = 0; frame < 8; ++frame, tremble = -tremble) {
+    ASSERT_EQ(0, scene.Show(&tracker));
+    const float before = std::exchange(x, tracker.found->points[0][30][0]);
+    EXPECT_NEAR(frame > 1 ? before : x, x, 0.01) << frame;
+  }
+  scene.faces[0].first += 15;  // when it moves, they follow at once
+  ASSERT_EQ(0, scene.Show(&tracker));
+  EXPECT_NEAR(x + 15, tracker.found->points[0][30][0], 2);
+}
+
+// The detector takes half a face for a second one. Both sets of landmarks come to lie on the whole.
+TEST(FaceVideo, NobodyIsFollowedTwice) {
+  Scene scene;
+  Tracker tracker;
+  const auto answer = scene.networks.answer;
+  scene.networks.answer = [&](Net net, const void* pixels, float* const* out) {
+    answer(net, pixels, out);
+    if (face::RowOf(net).outputs[0].h != 200) return;
+    auto* boxes = reinterpret_cast<test::Row*>(out[0]);
+    boxes[1] = boxes[0];
+    boxes[1].left += 0.06f, boxes[1].right += 0.06f;
+  };
+  scene.faces = {{400, 300}};
+  for (int frame = 0; frame < 12; ++frame) ASSERT_EQ(0, scene.Show(&tracker));
+  EXPECT_EQ(1, tracker.found->count);
+}
+
 TEST(FaceVideo, ATiltedFaceKeepsItsAngle) {
   Scene scene;
   // The first look at the face sees it tilted by 60 degrees, though the detector calls it upright.
   const auto main = scene.networks.answer;
+  bool tilted = true, turned = false;  // turned: the detector's picture, in which the face then lies low
   scene.networks.answer = [&](Net net, const void* pixels, float* const* out) {
     main(net, pixels, out);
-    if (net != Net::kInitial) return;
+    if (const face::NetRow& row = face::RowOf(net); row.outputs[0].h == 200) {
+      const auto* plane = static_cast<const float*>(pixels);
+      const auto* face = std::find_if(plane, plane + row.side * row.side, [](float value) { return value > 0; });
+      turned = face - plane > row.side * row.side / 2;
+    }
+    if (net != Net::kInitial || !tilted) return;
     const face::Point* mean = face::LoadModelData().shapes + face::kShapeInitial;
     const face::Map tilt = LT_RotationAboutCentre(64, 64, 60 * M_PI / 180);
     for (int i = 0; i < 29; ++i) {
@@ -159,6 +205,15 @@ TEST(FaceVideo, ATiltedFaceKeepsItsAngle) {
     ASSERT_EQ(0, scene.Show(&tracker));
     EXPECT_NEAR(-60, tracker.found->roll[0], 5) << frame;
   }
+  EXPECT_FALSE(turned);
+  for (int frame = 4; frame < 10; ++frame) scene.Show(&tracker);
+  EXPECT_TRUE(turned) << "whoever comes in probably lies like the first";
+  scene.faces.clear();
+  scene.Show(&tracker);
+  scene.faces = {{400, 300}};
+  tilted = false;
+  ASSERT_EQ(0, scene.Show(&tracker));
+  EXPECT_FALSE(turned) << "until that one has left";
 }
 
 TEST(FaceVideo, LooksAgainWhenNobodyWasAFace) {
