@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <thread>
+#include <tuple>
 
 #include "face.h"
 #include "platform/log.h"
@@ -15,7 +16,7 @@
 namespace portrait_ed {
 namespace {
 
-constexpr int kSide = 512, kPoints = 122;
+constexpr int kSide = 512, kPoints = 122, kPitch = 3 * kSide + 16;
 
 struct DestroyEditor {
   void operator()(PortraitEditor* editor) const { destroyPortraitEditor(&editor); }
@@ -29,7 +30,7 @@ Editor Create() {
 
 // A patterned picture and faces in it.
 struct Scene {
-  std::vector<uint8_t> bgr = std::vector<uint8_t>(kSide * kSide * 3);
+  std::vector<uint8_t> bgr = std::vector<uint8_t>(kSide * kPitch);
   std::vector<Point2f> landmarks;
   std::vector<float> poses, covered, flags;
   std::vector<std::vector<NamedLevel>> levels;
@@ -41,8 +42,8 @@ struct Scene {
           At(x, y)[c] =
               static_cast<uint8_t>(128 + 50 * std::sin((x + 30 * c) / 8.0) + 60 * std::sin(y / 6.0 + x / 40.0));
   }
-  uint8_t* At(int x, int y) { return bgr.data() + 3 * (y * kSide + x); }
-  ImageDesc Picture() { return {BELVISTA_BGR888, kSide, kSide, 0, {bgr.data()}, {3 * kSide}}; }
+  uint8_t* At(int x, int y) { return bgr.data() + y * kPitch + 3 * x; }
+  ImageDesc Picture() { return {BELVISTA_BGR888, kSide, kSide, 0, {bgr.data()}, {kPitch}}; }
 
   void AddFace(std::vector<NamedLevel> wanted, Point2f shift = {0, 0}) {
     for (int i = 0; i < kPoints; ++i) landmarks.push_back(portrait()[i] + shift);
@@ -173,64 +174,114 @@ TEST(Editor, LeavesCoveredRegions) {
   EXPECT_EQ(scene.bgr, Scene().bgr);
 }
 
-TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
-  // Landmarks of a face that is turned a little, so that one of the two is flipped.
-  std::vector<Point2f> turned = readPoints("tests/portrait_ed/turned_faces.csv");
-  ASSERT_GE(turned.size(), size_t{kPoints});
-  Scene scene, mirrored;
-  for (Scene* each : {&scene, &mirrored}) {
-    each->AddFace({{"face_slender_shape", 100}, {"nose_slender_shape", 100}});
-    each->poses[1] = each == &scene ? -15 : 15;
+// A jaw has nothing to draw in from beyond the picture.
+TEST(Editor, LeavesJawsAtThePicturesEdge) {
+  Scene scene;
+  scene.AddFace({{"auto_face_reshape_shape", 100}}, {0, 338});
+  EXPECT_EQ(scene.Draw(*Create()), 0);
+  EXPECT_EQ(scene.bgr, Scene().bgr);
+}
+
+// By the points and the template of its turn: heads turned far keep their mouths, and one may look down.
+TEST(Editor, DrawsTurnedHeads) {
+  const Editor editor = Create();
+  std::vector<Point2f> down = portrait();
+  down[kLowerLipBottom] = lerpPoint(down[kLowerLipBottom], down[kChin], 0.9f);
+  const struct {
+    std::vector<Point2f> landmarks;
+    const char* feature;
+    bool moves;
+  } cases[] = {{turnedFace(1), "mouth_lengthen_shape", false}, {turnedFace(1), "chin_lengthen_shape", true},
+               {turnedFace(2), "chin_lengthen_shape", true},   {down, "chin_lengthen_shape", true},
+               {portrait(), "auto_thin_face_shape", true},     {portrait(), "auto_beautify_sneses_shape", true}};
+  for (const auto& c : cases) {
+    Scene scene;
+    scene.AddFace({{c.feature, 100}});
+    std::copy_n(c.landmarks.begin(), kPoints, scene.landmarks.begin());
+    EXPECT_EQ(scene.Draw(*editor), 0);
+    const PredefinedDeformerData& mesh = *editor->faces[0]->deformerData;
+    double farthest = 0;
+    for (int i = 0; i < mesh.newVertices().rows; ++i)
+      farthest =
+          std::max(farthest, distance(*mesh.initVertices().row<Point2f>(i), *mesh.newVertices().row<Point2f>(i)));
+    EXPECT_EQ(farthest > 0.5, c.moves) << c.feature << " " << farthest;
   }
+}
+
+// A head that is turned a little, its mirror image, and this on its side: two of them are flipped.
+TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
+  std::vector<Point2f> turned = turnedFace(0);
   tv::Mat points, swapped;
   points.wrap(kPoints, 2, tv::kF32, turned.data());
   mirrorLandmarks(swapped, points);
-  for (int i = 0; i < kPoints; ++i) {
-    scene.landmarks[i] = turned[i];
-    const Point2f other = *swapped.row<Point2f>(i);
-    mirrored.landmarks[i] = {kSide - 1 - other.x, other.y};
-  }
-  for (int y = 0; y < kSide; ++y)
-    for (int x = 0; x < kSide; ++x) std::copy_n(scene.At(x, y), 3, mirrored.At(kSide - 1 - x, y));
+  constexpr Flip kFlips[3] = {Flip::kNone, Flip::kAcross, Flip::kDown};
+  const auto place = [](Flip flip, auto x, auto y) {
+    return flip == Flip::kNone     ? std::pair(x, y)
+           : flip == Flip::kAcross ? std::pair(kSide - 1 - x, y)
+                                   : std::pair(y, x);
+  };
+  Scene scenes[3];
+  for (int i = 0; i < 3; ++i) {
+    Scene& scene = scenes[i];
+    scene.AddFace({{"face_slender_shape", 100}, {"nose_slender_shape", 100}, {"auto_thin_face_shape", 100}});
+    scene.poses[1] = i == 0 ? -15 : 15;
+    for (int k = 0; k < kPoints; ++k) {
+      const Point2f from = i == 0 ? turned[k] : *swapped.row<Point2f>(k);
+      std::tie(scene.landmarks[k].x, scene.landmarks[k].y) = place(kFlips[i], from.x, from.y);
+    }
+    Scene plain;
+    for (int y = 0; y < kSide; ++y)
+      for (int x = 0; x < kSide; ++x) {
+        const auto [u, v] = place(kFlips[i], x, y);
+        std::copy_n(plain.At(x, y), 3, scene.At(u, v));
+      }
 
-  Flip flips[2];
-  int i = 0;
-  for (Scene* each : {&scene, &mirrored}) {
     const Editor editor = Create();
-    const std::vector<uint8_t> before = each->bgr;
-    ASSERT_EQ(each->Draw(*editor), 0);
+    const std::vector<uint8_t> before = scene.bgr;
+    ASSERT_EQ(scene.Draw(*editor), 0);
     const FaceState& face = *editor->faces[0];
-    flips[i++] = face.flip;
+    EXPECT_EQ(face.flip, kFlips[i]);
     // Once more without sharpening, which looks to the right.
-    each->bgr = before;
+    scene.bgr = before;
     tv::FourccBuffer picture;
-    picture.fromImageDesc(each->Picture());
+    picture.fromImageDesc(scene.Picture());
     int level = -1;
     renderWarp(picture, picture, {}, face.deformer->triangles(),
                flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kSide),
                flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kSide), face.deformer->vertices(),
                false, true, false, false, &level, nullptr);
-    EXPECT_NE(each->bgr, before);
+    EXPECT_NE(scene.bgr, before);
+
+    int64_t difference = 0;
+    for (int y = 0; y < kSide; ++y)
+      for (int x = 0; x < kSide; ++x) {
+        const auto [u, v] = place(kFlips[i], x, y);
+        difference += std::abs(scenes[0].At(x, y)[0] - scene.At(u, v)[0]);
+      }
+    EXPECT_LT(static_cast<double>(difference) / (kSide * kSide), 0.15) << i;
   }
-  EXPECT_NE(flips[0], flips[1]);
-  int64_t difference = 0;
-  for (int y = 0; y < kSide; ++y)
-    for (int x = 0; x < kSide; ++x) difference += std::abs(scene.At(x, y)[0] - mirrored.At(kSide - 1 - x, y)[0]);
-  EXPECT_LT(static_cast<double>(difference) / (kSide * kSide), 0.15);
 }
 
-// Each face by its own values: with another one beside it a face looks as it does alone.
+// Each face by its own values: with another one beside it a face looks as it does alone, whichever comes first.
 TEST(Editor, FacesDontShareAnything) {
   const std::vector<NamedLevel> slender = {{"face_slender_shape", 80}, {"auto_face_reshape_shape", 100}};
+  const auto add_narrow = [](Scene& scene) {  // at the corner
+    scene.AddFace({{"chin_lengthen_shape", -100}, {"auto_face_reshape_shape", 50}}, {228, 290});
+    for (int i = 1; i <= kPoints; ++i) scene.landmarks.end()[-i].x -= 0.2f * (scene.landmarks.end()[-i].x - 452);
+  };
   for (const int mode : {0, 1}) {
-    Scene alone, both;
+    Scene alone, earlier, both;
     alone.AddFace(slender, {-80, 0});
-    both.AddFace({{"chin_lengthen_shape", -100}, {"auto_face_reshape_shape", 50}}, {228, 290});  // at the corner
+    add_narrow(earlier);
     both.AddFace(slender, {-80, 0});
+    add_narrow(both);
     const Editor one = Create(), two = Create();
+    ASSERT_EQ(earlier.Draw(*two, mode), 0);
     for (int frame = 0; frame < 2; ++frame) {
       ASSERT_EQ(alone.Draw(*one, mode), 0);
       ASSERT_EQ(both.Draw(*two, mode), 0);
+      std::swap_ranges(both.landmarks.begin(), both.landmarks.begin() + kPoints, both.landmarks.begin() + kPoints);
+      std::swap(both.levels[0], both.levels[1]);
     }
     for (int y = 0; y < 200; ++y)
       for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));

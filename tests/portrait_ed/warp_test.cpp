@@ -164,18 +164,19 @@ TEST(Warp, AllFormatsLookAlike) {
 }
 
 TEST(Warp, ChromaGoesWithItsPixels) {
-  for (const uint32_t format : {BELVISTA_I420, BELVISTA_NV21, BELVISTA_YUYV}) {
-    tv::FourccBuffer drawn = PictureOf(format);
-    for (int y = 0; y < drawn.height; ++y)
-      for (int x = 0; x < drawn.width; ++x)
-        pixels::WritePixel(ViewOf(drawn), x, y, x < 80 ? 0x804060 : 0x80A0C0);  // an edge of colour alone
-    const Mesh mesh(5, {20, 20, 120, 100}, [](int, int) { return Point2f{10, 0}; });
-    mesh.Draw(drawn, drawn, 1);
-    for (const int y : {41, 90}) {
-      EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 88, y), 0x804060u) << std::hex << format;
-      EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 91, y), 0x80A0C0u) << std::hex << format;
+  for (const uint32_t format : {BELVISTA_I420, BELVISTA_NV21, BELVISTA_YUYV})
+    for (const int level : {0, 1}) {
+      tv::FourccBuffer drawn = PictureOf(format);
+      for (int y = 0; y < drawn.height; ++y)
+        for (int x = 0; x < drawn.width; ++x)
+          pixels::WritePixel(ViewOf(drawn), x, y, x < 80 ? 0x804060 : 0x80A0C0);  // an edge of colour alone
+      const Mesh mesh(5, {20, 20, 120, 100}, [](int, int) { return Point2f{10, 0}; });
+      mesh.Draw(drawn, drawn, level);
+      for (const int y : {41, 90}) {
+        EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 88, y), 0x804060u) << std::hex << format << " " << level;
+        EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 91, y), 0x80A0C0u) << std::hex << format << " " << level;
+      }
     }
-  }
 }
 
 TEST(Warp, ThreadsDontShow) {
