@@ -72,6 +72,22 @@ TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
   EXPECT_EQ(pixel[0], pixel[1]);
 }
 
+// Colours of large ones are enlarged in another way.
+TEST(SkinTone, FramesOfAnySizeGetTheSameColours) {
+  constexpr int kWidth = 328, kHeight = 248;
+  for (const int64_t large : {0, 1}) {
+    Scene scene(kKitNv21, kWidth, kHeight, {}, kVideoMode);
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kWidth; ++x) BK_SetPixel(&scene.frame(), x, y, x < 160 ? 0x966E96 : 0x607898);
+    EXPECT_EQ(SkinTone_SetParams(scene.context(), 0, 0, 50, 50, 100, large, 0), 0);
+    ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+    for (const int y : {0, 100, kHeight - 1}) {
+      for (const int x : {0, 140}) EXPECT_EQ(scene.Pixel(x, y), 0x96779Du) << large << " " << x << " " << y;
+      for (const int x : {180, kWidth - 1}) EXPECT_EQ(scene.Pixel(x, y), 0x607C9Fu) << large << " " << x << " " << y;
+    }
+  }
+}
+
 TEST(SkinTone, VideoLeavesTheCurveToSmoothing) {
   Scene scene(kKitNv21, 320, 240, {}, kVideoMode);
   EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1), 0);
@@ -156,6 +172,17 @@ TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
     EXPECT_EQ(SkinTone_SetAutoParams(scene.ContextWithSkin(255), none, 100, 100, 1, still, 0), 0);
     ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
     EXPECT_GT(scene.Pixel(320, 240) & 255, before & 255);
+  }
+}
+
+TEST(AutoSkinTone, ReachesEveryPixelOfEveryFormat) {
+  for (const int format : kYuv) {
+    Scene scene(static_cast<uint32_t>(format), 64, 48, {}, kVideoMode);
+    const int64_t levels[10] = {100};
+    EXPECT_EQ(SkinTone_SetAutoParams(scene.context(), levels, 100, 100, 0, 0, 0), 0);
+    ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
+    for (int i = 0; i < 64 * 48; ++i)
+      ASSERT_EQ(scene.Pixel(i % 64, i / 64), 0xC18084u) << std::hex << format << std::dec << " " << i;
   }
 }
 
