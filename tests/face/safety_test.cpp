@@ -49,6 +49,23 @@ TEST(FaceSafety, InitFailsCleanlyWithoutMemory) {
   }
 }
 
+// A group is measured by as many threads as memory allows.
+TEST(FaceSafety, GroupsAreFoundWithLittleMemory) {
+  FakeNetworks networks;
+  const test::GreyPicture picture(600, 200);
+  for (int i = 0; i < 5; ++i) {
+    const float x = 0.2f * static_cast<float>(i);
+    networks.boxes.push_back({1, 0.9f, x, 0.4f, x + 0.15f, 0.55f});
+  }
+  for (int64_t n = 1, left = 0; left == 0; ++n) {
+    Tracker tracker;
+    platform::FailAllocation(n);
+    EXPECT_EQ(0, tracker.Still(picture.desc)) << n;
+    left = platform::FailAllocation(0);
+    EXPECT_EQ(5, tracker.found->count) << n;
+  }
+}
+
 // A picture whose planes each end where no memory follows.
 class EdgePicture {
  public:
