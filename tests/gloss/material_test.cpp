@@ -152,6 +152,13 @@ TEST(GlossTexture, OfMiddleGreyChangesNothing) {
     for (size_t i = 0; i < before.planes[0].size(); ++i)
       most = std::max(most, std::abs(after.planes[0][i] - before.planes[0][i]));
     EXPECT_TRUE(most >= c.least && most <= c.most) << most << " with " << c.planes << " planes of " << int{c.value};
+    const auto change = [&](int x, int y) {  // in pixels of the small portrait
+      const size_t i = static_cast<size_t>(4 * y * after.desc.pitch[0] + 4 * x);
+      return after.planes[0][i] - before.planes[0][i];
+    };
+    if (c.least == 0) continue;
+    for (const auto& [x, y] : {std::pair(203, 102), std::pair(246, 104), std::pair(223, 144)})  // eyes and mouth
+      EXPECT_LT(change(x, y), change(251, 123) * 3 / 4) << x << ", " << y;
   }
 }
 
