@@ -87,8 +87,8 @@ inline Result EnhanceBrows(EyeScene* face, int64_t contrast, int64_t saturation 
 }
 inline Result DyeBrows(EyeScene* face, int64_t level) {
   const Levels levels(level);
-  uint32_t colours[10];
-  std::fill_n(colours, 10, 0x1E2E4A);
+  uint32_t colours[10] = {0x1E2E4A};
+  std::fill_n(colours + 1, 9, 0x80D0F0);
   EXPECT_EQ(BrowDye_SetParams(face->context(), colours, levels.values), kOk);
   return BrowDye_Process(face->context(), face->image());
 }

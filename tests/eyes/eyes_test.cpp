@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <span>
 
 #include "data/embedded.h"
 #include "features/eyes/eye_bright.h"
@@ -148,6 +149,22 @@ TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
         ExpectOnlyNear(&face, before, picture.points[0], feature);
       }
     }
+}
+
+// Whose masks are drawn at half the size.
+TEST(Eyes, BrowsOnVideoAreThoseOfStills) {
+  const DrawnPicture picture = Upright();
+  for (const Feature& feature : std::span(kFeatures).last(2)) {
+    double brow[2];
+    for (const bool video : {false, true}) {
+      EyeScene face(picture, kKitNv21, kScale * kIrisRadius, video ? kVideoMode : kStillMode);
+      const std::vector<uint32_t> before = face.Pixels();
+      ASSERT_EQ(feature.run(&face, 100), kOk);
+      ExpectOnlyNear(&face, before, picture.points[0], feature);
+      brow[video] = MeansOf(&face, picture.points[0]).brow;
+    }
+    EXPECT_NEAR(brow[0], brow[1], 3) << feature.name;
+  }
 }
 
 // The engine moves landmarks beyond the picture to its edge.
@@ -334,6 +351,7 @@ TEST(Eyes, OneFaceDoesNotStopTheOthers) {
     EXPECT_EQ(feature.run(&face, 100), kOk) << feature.name;
     EXPECT_NE(face.Pixels(), before) << feature.name;
   }
+  EXPECT_GT(MeansOf(&face, picture.points[1]).brow, 100);  // dyed blond
   EXPECT_EQ(EyeBright_Process(nullptr, face.image(), face.image()), kErrorInvalidArgument);
   EXPECT_EQ(EyeBright_SetLevels(face.context(), nullptr, nullptr, nullptr), kOk);
   EXPECT_EQ(EyeBright_Process(face.context(), face.image(), face.image()), kErrorInvalidArgument);
@@ -427,6 +445,12 @@ TEST(Eyes, BrowHair) {
   }
   EXPECT_LT(change[0] / count[0], -1);
   EXPECT_NEAR(change[0] / count[0], change[1] / count[1], 1);
+
+  // Single hairs would flicker on video.
+  EyeScene frame(picture, kKitNv21, kScale * kIrisRadius, kVideoMode);
+  const double brow = MeansOf(&frame, picture.points[0]).brow;
+  ASSERT_EQ(EnhanceBrows(&frame, 1), kOk);
+  EXPECT_NEAR(MeansOf(&frame, picture.points[0]).brow, brow, 2);
 }
 
 // Light that shines into the lens, and fog, take colour and black out of a picture. Irises aren't taken for whites

@@ -309,6 +309,7 @@ TEST(LidLines, RefuseWhatTheyCannotDraw) {
   for (const auto& row : cases) {
     const auto stage = [&] { return MakeupStage(Skin({60, 60, 60}), kSide, kSide, Face(), row.format); };
     MakeupStage drawn = stage();
+    ASSERT_EQ(row.line.set_upper(drawn.context, &liner.shape), kOk);  // of the look before
     EXPECT_EQ(Draw(row.line, drawn, &row.shape, nullptr, row.level), row.code) << row.name;
     EXPECT_TRUE(Equal(drawn, stage())) << row.name;
   }

@@ -94,6 +94,24 @@ TEST(MakeupBlend, StaysUnderTheMaskAtEveryEdge) {
   }
 }
 
+// Pixels are painted in strips, of which a large face has several.
+TEST(MakeupBlend, StaysUnderAWideMask) {
+  constexpr int kWidth = 1400;
+  const auto covered = [](int x) { return x / 200 % 2 == 0; };
+  const MkRect rect = {0, 0, kWidth, 2};
+  OwnedMask mask(nullptr, &rect);
+  for (int x = 0; x < kWidth; ++x) mask->data[x] = mask->data[mask->pitch + x] = covered(x) ? 255 : 0;
+  for (const int64_t mode : {0, 16, 48, 64, 112}) {
+    MkImage image = {};
+    ASSERT_EQ(MK_AllocImage(nullptr, &image, MK_FMT_NV21, kWidth, 2), kOk);
+    for (int i = 0; i < 2 * kWidth; ++i) MK_SetPixel(&image, i / 2, i % 2, 0x608080);
+    MK_BlendColor(&image, mask.get(), kRed, 256, mode);
+    for (int i = 0; i < 2 * kWidth; ++i)
+      ASSERT_EQ(MK_GetPixel(&image, i / 2, i % 2) != 0x608080, covered(i / 2)) << mode << ": " << i / 2;
+    MK_FreeImage(nullptr, &image);
+  }
+}
+
 // ---- Curves and turns ----
 
 TEST(MakeupCurves, PassThroughTheirPoints) {
