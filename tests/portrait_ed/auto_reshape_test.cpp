@@ -141,6 +141,24 @@ TEST_F(AutoReshape, VideoKeepsWhatItFoundOnTheFrontalFace) {
   EXPECT_EQ(state_.offset, kept);
 }
 
+// Until then each frame is followed half-way.
+TEST_F(AutoReshape, VideoTremblesLessThanItsPoints) {
+  std::srand(3);
+  PointMatrix last = PointMatrix::Zero(kLandmarks, 2), last_still = last;
+  float steady = 0, still = 0;
+  for (int frame = 0; frame < 8; ++frame) {
+    const PointMatrix face = Portrait() + 0.3f * PointMatrix::Random(kLandmarks, 2);
+    const PointMatrix offset = Reshape(face, {0, 12, 0}, true), offset_still = Reshape(face, {0, 12, 0});
+    if (frame > 0) {
+      steady += (offset - last).norm();
+      still += (offset_still - last_still).norm();
+    }
+    last = offset;
+    last_still = offset_still;
+  }
+  EXPECT_LT(steady, 0.7f * still);
+}
+
 TEST_F(AutoReshape, RefusesWhatIsNoFace) {
   EXPECT_THROW(models_.autoFaceReshape(tv::Mat(122, 2, tv::kF32), kFrontal, false, state_), tv::ErrorCode);
   EXPECT_THROW(models_.autoFaceReshape(tv::Mat(242, 1, tv::kF32), kFrontal, false, state_), tv::ErrorCode);

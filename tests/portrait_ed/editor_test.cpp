@@ -71,6 +71,16 @@ struct Scene {
   }
 };
 
+// How far the first face's mesh has been moved, in pixels.
+double Farthest(const PortraitEditor& editor) {
+  const tv::Mat &before = editor.faces[0]->deformerData->initVertices(),
+                &after = editor.faces[0]->deformerData->newVertices();
+  double farthest = 0;
+  for (int i = 0; i < after.rows; ++i)
+    farthest = std::max(farthest, distance(*before.row<Point2f>(i), *after.row<Point2f>(i)));
+  return farthest;
+}
+
 TEST(Editor, RefusesWithItsTexts) {
   std::string line;
   const platform::LogCapture capture([&line](int, std::string_view, std::string_view text) { line = text; });
@@ -199,13 +209,28 @@ TEST(Editor, DrawsTurnedHeads) {
     scene.AddFace({{c.feature, 100}});
     std::copy_n(c.landmarks.begin(), kPoints, scene.landmarks.begin());
     EXPECT_EQ(scene.Draw(*editor), 0);
-    const PredefinedDeformerData& mesh = *editor->faces[0]->deformerData;
-    double farthest = 0;
-    for (int i = 0; i < mesh.newVertices().rows; ++i)
-      farthest =
-          std::max(farthest, distance(*mesh.initVertices().row<Point2f>(i), *mesh.newVertices().row<Point2f>(i)));
-    EXPECT_EQ(farthest > 0.5, c.moves) << c.feature << " " << farthest;
+    EXPECT_EQ(Farthest(*editor) > 0.5, c.moves) << c.feature;
   }
+}
+
+// Video slims noses twice as much.
+TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
+  const Editor editor = Create();
+  const struct {
+    const char* feature;
+    int level;
+    double photo, video;
+  } cases[] = {{"auto_face_reshape_shape", 100, 1.9, 1.9},
+               {"auto_face_reshape_shape", 50, 0.95, 0.95},
+               {"chin_lengthen_shape", -50, 1.95, 1.95},
+               {"nose_slender_shape", 100, 1.42, 2.84}};
+  for (const auto& c : cases)
+    for (const int mode : {0, 1}) {
+      Scene scene;
+      scene.AddFace({{c.feature, c.level}});
+      EXPECT_EQ(scene.Draw(*editor, mode), 0);
+      EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.feature << " " << c.level;
+    }
 }
 
 // A head that is turned a little, its mirror image, and this on its side: two of them are flipped.
@@ -237,6 +262,10 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
       }
 
     const Editor editor = Create();
+    ImageDesc smaller = scene.Picture();  // the editor's last one
+    smaller.width = smaller.height = 400;
+    const FaceInput earlier = scene.Input(smaller);
+    ASSERT_EQ(prepareFaces(editor.get(), &earlier, 0), 0);
     const std::vector<uint8_t> before = scene.bgr;
     ASSERT_EQ(scene.Draw(*editor), 0);
     const FaceState& face = *editor->faces[0];

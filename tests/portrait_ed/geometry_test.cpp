@@ -87,13 +87,16 @@ TEST(Measures, LookingDownAndBorders) {
   EXPECT_EQ(factors[kNoseSlender], 1);
 }
 
-TEST(Measures, CoveredNoseCountsForTheNose) {
-  float covered[kShelterCount] = {}, ratios[4];
-  std::fill_n(covered + kNose.first, kNose.count, 1.0f);
-  extendShelterFlags(covered);
-  regionShelterRatios(ratios, covered);
-  EXPECT_GT(ratios[0], 0.8f);
-  for (int i = 1; i < 4; ++i) EXPECT_LT(ratios[i], 0.8f) << i;
+// Something before the nose, the chin, the mouth; or before all, which takes the cheeks, too.
+TEST(Measures, CoveredRegionsCountForThemselves) {
+  const face::landmarks::Run regions[] = {kNose, {kChin - 4, 9}, {kMouthLeft, 20}, {0, kLandmarks}};
+  for (int region = 0; region < 4; ++region) {
+    float covered[kShelterCount] = {}, ratios[4];
+    std::fill_n(covered + regions[region].first, regions[region].count, 1.0f);
+    extendShelterFlags(covered);
+    regionShelterRatios(ratios, covered);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(ratios[i] > 0.8f, i == region || region == 3) << region << " " << i;
+  }
 }
 
 TEST(Curve, PassesThroughItsPointsAndEqualsTheWholeNet) {

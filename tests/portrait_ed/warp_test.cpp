@@ -97,14 +97,15 @@ TEST(Warp, MeshThatStaysChangesNothing) {
   }
 }
 
+// Up to its last columns and rows, which are no whole cell of a grid.
 TEST(Warp, ShiftedMeshShiftsThePicture) {
-  const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888);
-  const Mesh mesh(5, {20, 20, 120, 100}, [](int, int) { return Point2f{4, 0}; });
+  const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888, 198, 154);
+  const Mesh mesh(5, {20, 20, 240, 200}, [](int, int) { return Point2f{4, 0}; });
   for (const int level : {0, 1, 2}) {
     tv::FourccBuffer drawn = source.clone();
     mesh.Draw(drawn, drawn, level);  // in place
-    for (int y = 30; y < 110; ++y)
-      for (int x = 34; x < 130; ++x)
+    for (int y = 30; y < 154; ++y)
+      for (int x = 34; x < 198; ++x)
         ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y), 1) << level << " " << x << " " << y;
   }
 }
