@@ -60,8 +60,9 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
   const double radii[] = {8, 10, 12, 9, 15};
   for (int i = 0; i < 5; ++i) AddSpot(&picture, spots[i][0], spots[i][1], radii[i], 25);
   const Point kept[] = {Between(picture, 57, 63, 0.2), Between(picture, 93, 99, 0.3), Between(picture, 39, 45),
-                        Between(picture, 50, 54)};
+                        Between(picture, 50, 54), Between(picture, 57, 6, 0.6)};
   for (int i = 0; i < 2; ++i) AddSpot(&picture, kept[i][0], kept[i][1], 8, 25);
+  AddSpot(&picture, kept[4][0], kept[4][1], 14, 110);  // a mole
 
   for (const auto& [format, quick] : {std::pair{kKitNv21, 0}, {kKitYuyv, 0}, {kKitNv21, 1}}) {
     SCOPED_TRACE(testing::Message() << std::hex << format << (quick ? ", quick" : ""));

@@ -23,8 +23,11 @@ struct SceneFace {
 
 class Scene {
  public:
+  static constexpr int32_t kGap = 32;  // pixels behind every row, as cameras leave them
+
   Scene(uint32_t format, int32_t width, int32_t height, std::vector<SceneFace> faces = {}, uint64_t mode = kStillMode)
-      : frame_(nullptr, format, width, height), faces_(std::move(faces)), mode_(mode) {
+      : frame_(nullptr, format, width + kGap, height), faces_(std::move(faces)), mode_(mode) {
+    frame_->width = width;
     for (int plane = 0; plane < 3; ++plane) {
       const pixels::View pixels = kit::PixelsOf(*frame_);
       if (plane < pixels.layout->planes)
