@@ -55,8 +55,11 @@ TEST(SkinColour, HasAValueWithoutSkin) {
   EXPECT_EQ(Corvane_EstimateSkinColour(blue.context, blue.frame.get(), &colour, nullptr), kErrorInvalidArgument);
 }
 
-TEST(FaceBrightness, IsMeasuredInsideTheContour) {
-  Stage stage(OneFace(2));
+TEST(FaceBrightness, IsMeasuredInsideTheContourOfTheLargestFace) {
+  DrawnPicture picture(1024, 1024);
+  picture.AddFace(0, 860, 0.3, 0x4B2D23);
+  picture.AddFace(0, 0, 2);
+  Stage stage(picture);
   const CorvaneFaceInput faces = stage.Faces();
   uint32_t skin, brightness = 0;
   BK_RgbToYuv(DrawnPicture::kSkin, &skin);

@@ -3,10 +3,13 @@
 #include <cstdlib>
 
 #include "corvane/landmark_masks.h"
+#include "face/landmarks.h"
 #include "kit/support.h"
 #include "stage.h"
 
 namespace {
+
+using face::landmarks::kJaw1;
 
 using CutRegion = Result (*)(CorvaneContext*, const BK_Image*, BK_Plane*, int64_t, const int64_t*);
 Result Eyes(CorvaneContext* context, const BK_Image*, BK_Plane* mask, int64_t k, const int64_t* levels) {
@@ -28,12 +31,19 @@ constexpr Cut kCuts[] = {
     {"mouth", Mouth, 256, 311, 120, 8},
     {"smoothing brows", Corvane_SoftenBrowMask, 202, 144, 120, 4},
     {"tone brows", Corvane_ToneBrowMask, 202, 144, 60, 4},
+    {"wings of the nose", Corvane_ExcludeRegionA, 226, 252, 160, 8},
     {"nose", Corvane_ExcludeRegionB, 256, 247, 120, 8},
     {"jaw", Corvane_ExcludeRegionC, 256, 387, 160, 8},
 };
 
+DrawnPicture::Ellipse ShadowOfTheNose(double x, double y, double scale) {
+  return {x + 226 * scale, y + 252 * scale, 5 * scale, 8 * scale};
+}
+
 TEST(CorvaneRegions, AreCutOutOfAMaskAtEveryScale) {
-  Stage stage(OneFace(2));
+  DrawnPicture picture = OneFace(2);
+  picture.Fill(ShadowOfTheNose(0, 0, 2), 0xA07050);
+  Stage stage(picture);
   ASSERT_EQ(stage.Set(), 0);
   for (const Cut& row : kCuts) {
     for (int64_t k = 1; k <= row.scales; k *= 2) {
@@ -73,13 +83,15 @@ TEST(CorvaneRegions, OneBadFaceDoesNotStopTheOthers) {
   picture.AddFace(200, -230, 1);
   picture.AddFace(300, 970, 1);
   picture.AddFace(700, 400, 1);
+  picture.Fill(ShadowOfTheNose(700, 400, 1), 0xA07050);
   Stage stage(picture);
   stage.landmarks[1].count = 0;
   ASSERT_EQ(stage.Set(), 0);
+  constexpr int64_t kLevels[10] = {0, 100, 100, 100, 100, 100};
   for (const Cut& row : kCuts) {
     for (const int64_t k : {1, 4, 8, 32}) {
       OwnedPlane mask = stage.FullMask(k);
-      ASSERT_EQ(row.cut(stage.context, stage.frame.get(), mask.get(), k, nullptr), 0) << row.name << k;
+      ASSERT_EQ(row.cut(stage.context, stage.frame.get(), mask.get(), k, kLevels), 0) << row.name << k;
       if (k < 8) {
         EXPECT_LT(mask->data[(400 + row.y) / k * mask->pitch + (700 + row.x) / k], 200) << row.name << k;
       }
@@ -142,14 +154,15 @@ TEST(CorvaneLevels, TheLargestBecomes100) {
 
 TEST(CorvaneLevels, EveryFaceHasItsOwn) {
   DrawnPicture picture(1024, 512);
-  picture.AddFace(40, 200, 0.5);  // the child
   picture.AddFace(500, 0, 1);
+  picture.AddFace(0, 100, 0.6);
+  picture.AddFace(492, 299, 0.5);  // the child, before the first one's shoulder
   Stage stage(picture, kKitNv21, kCorvaneFaceless);
   ASSERT_EQ(stage.Prepare(), 0);
   const int64_t k = stage.context->work_scale;
   OwnedPlane mask = stage.FullMask(k);
 
-  const int64_t none[10] = {}, all[10] = {40, 40}, parent[10] = {0, 80};
+  const int64_t none[10] = {}, all[10] = {40, 40, 40}, parents[10] = {80, 80, 0};
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), none), 0);
   EXPECT_EQ(mask->data[0], 255);  // left as it was
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), all), 0);
@@ -158,9 +171,10 @@ TEST(CorvaneLevels, EveryFaceHasItsOwn) {
     const int64_t y = skin.height / 2;
     ASSERT_EQ(mask->data[y * mask->pitch + i], (skin.data[y * skin.pitch + i] * 102 + 128) >> 8);
   }
-  ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), parent), 0);
-  EXPECT_EQ(ValueAt(*mask, stage, 0, 117, k), 0);
-  EXPECT_GT(ValueAt(*mask, stage, 1, 117, k), 190);
+  ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), parents), 0);
+  EXPECT_EQ(ValueAt(*mask, stage, 2, 117, k), 0);
+  for (const size_t face : {0, 1}) EXPECT_GT(ValueAt(*mask, stage, face, 117, k), 190) << face;
+  EXPECT_GT(ValueAt(*mask, stage, 0, kJaw1 + 12, k), 190);  // nearer to the child's middle than to its own
   OwnedPlane other(nullptr, 10, 10);
   EXPECT_EQ(Corvane_BuildLevelMask(stage.context, other.get(), all), kErrorInvalidArgument);
 }

@@ -359,7 +359,7 @@ TEST_F(Segmentation, TurnsThePictureUprightAndTheMaskBack) {
   // Roll 90: the head's top points left, so what is up and left of an upright head is down and left in the picture.
   for (const Row& row : {Row{-10, 0, 0}, Row{45, 0, 0}, Row{46, 0, 1}, Row{135, 0, 1}, Row{136, 1, 1}, Row{225, 1, 1},
                          Row{226, 1, 0}, Row{315, 1, 0}, Row{316, 0, 0}, Row{360, 0, 0}}) {
-    Mask mask(100, 100);
+    Mask mask(102, 100);  // rows are 104 bytes long
     ASSERT_EQ(Run(MarkCorner, *frame, row.roll, &mask), 0);
     for (int i = 0; i < 4; ++i) {
       const bool marked = i % 2 == row.x && i / 2 == row.y;
@@ -368,17 +368,29 @@ TEST_F(Segmentation, TurnsThePictureUprightAndTheMaskBack) {
   }
 }
 
-// The second face leans over: round its head the lower left is marked, everywhere else the upper left.
-constexpr EngineFaceList kLeaning = {{{140, 40, 200, 100}, {30, 130, 70, 170}}, 2, {0, 60}, {}, {}, {}};
+// Two faces lean over, each its own way. Round their heads the lower left and the upper right are marked, everywhere
+// else the upper left.
+constexpr EngineFaceList kLeaning = {
+    {{300, 120, 360, 180}, {30, 130, 70, 170}, {300, 30, 340, 70}, {80, 130, 120, 170}},
+    4,
+    {0, 60, 270, 0},
+    {},
+    {},
+    {}};
 
 TEST_F(Segmentation, JudgesWhoLeansOverUprightAsWell) {
-  const OwnedImage frame = FrameOf(std::vector<uint8_t>(200 * 200 * 3), 200, 200);
-  Mask mask(100, 100);
+  const OwnedImage frame = FrameOf(std::vector<uint8_t>(400 * 200 * 3), 400, 200);
+  Mask mask(200, 100);
   ASSERT_EQ(Run(MarkCorner, *frame, kLeaning, &mask), 0);
   EXPECT_EQ(mask.At(25, 75), 255);
+  EXPECT_EQ(mask.At(25, 92), 255);  // the neck
+  EXPECT_EQ(mask.At(33, 75), 255);  // between two heads, nearer to the first
+  EXPECT_EQ(mask.At(50, 75), 0);
   EXPECT_EQ(mask.At(3, 97), 0);
-  EXPECT_EQ(mask.At(25, 25), 255);
-  EXPECT_EQ(mask.At(75, 75), 0);
+  EXPECT_EQ(mask.At(160, 25), 255);
+  EXPECT_EQ(mask.At(195, 5), 0);
+  EXPECT_EQ(mask.At(50, 25), 255);
+  EXPECT_EQ(mask.At(165, 75), 0);
 }
 
 TEST_F(Segmentation, ReadsEveryFormatAndSize) {
