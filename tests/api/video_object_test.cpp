@@ -55,15 +55,18 @@ int32_t Process(const Object& object, const TestPicture& source, TestPicture& de
 }
 
 TEST(VideoObject, ReturnsTheFrameBeforeInOrder) {
-  const Object object = Make();
-  TestPicture out = Frame(0);
-  for (int number = 0; number < 300; ++number) {
-    const TestPicture in = Frame(number);
-    ASSERT_EQ(Process(object, in, out), 0);
-    const int expected = number == 0 ? 0 : number - 1;
-    ASSERT_EQ(out.desc.plane[0][0], expected % 256);
-    ASSERT_EQ(out.desc.plane[0][1], number == 0 ? 10 : 22);
-    ASSERT_TRUE(std::equal(out.desc.plane[0] + 2, out.desc.plane[0] + 700, Frame(expected).desc.plane[0] + 2));
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_I420}) {
+    const Object object = Make();
+    TestPicture out = Frame(0, format);
+    for (int number = 0; number < 300; ++number) {
+      const TestPicture in = Frame(number, format);
+      in.desc.plane[0][1] = static_cast<uint8_t>(number % 100);
+      ASSERT_EQ(Process(object, in, out), 0);
+      const int expected = number == 0 ? 0 : number - 1;
+      ASSERT_EQ(out.desc.plane[0][0], expected % 256);
+      ASSERT_EQ(out.desc.plane[0][1], number == 0 ? 0 : 2 * (expected % 100 + 1));
+      ASSERT_TRUE(std::equal(out.desc.plane[0] + 2, out.desc.plane[0] + 700, Frame(expected).desc.plane[0] + 2));
+    }
   }
 }
 
@@ -102,6 +105,8 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
   EXPECT_EQ(Process(object, wide, wide_out), 2);
   EXPECT_TRUE(wide_out.Pixels() == untouched);
   EXPECT_EQ(Process(object, other, other), 2);
+  TestPicture tall(BELVISTA_NV21, 32, 32, 0, 1);
+  EXPECT_EQ(Process(object, tall, tall), 2);
   EXPECT_EQ(Process(object, Frame(1), wide_out), kErrorOtherWidth);
   EXPECT_EQ(Process(object, Frame(1), other), kErrorOtherWidth);
   EXPECT_EQ(Process(object, Frame(1), out), 0);
@@ -310,8 +315,8 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
     const Object object = Make(VideoStages(), false);
     for (int round = 0; round < 200; ++round) {
       ASSERT_EQ(object->Init(), 0);
-      TestPicture out = Frame(0);
-      if (round % 50 == 0) Process(object, Frame(1), out);
+      TestPicture out = Frame(0, BELVISTA_I420);
+      if (round % 50 == 0) Process(object, Frame(1, BELVISTA_I420), out);
       ASSERT_EQ(object->Uninit(), 0);
     }
     EXPECT_EQ(SettledThreadCount(), threads);
