@@ -86,21 +86,23 @@ TEST_F(Pass, CreationNamesEveryModule) {
 }
 
 TEST_F(Pass, RunsEverythingInItsOrder) {
-  Prepare(2);
+  Prepare(10);
   for (const BlockRow& block : SettingsBlocks()) StateOf(&settings, block) = kStateOn;
   ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
-  const std::string makeup =
-      "eye colour, face #; contact lens, face #; catch light, face #; double eyelid, face #; eye shadow, face #; "
-      "eyeliner, face #; "
-      "eyelash, face #; blush, face #; ";
-  std::string expected =
-      "whole-portrait retouch; blemish removal; skin tone; automatic skin tone; skin smoothing; lipstick, face 0; lip "
-      "beauty, face 0; lipstick, face 1; lip beauty, face 1; under-eye bags; lying silkworm; eye brightening; eye "
-      "lighting; pupil line; teeth "
-      "whitening; shine removal; foundation; eyebrow dye; eyebrow; ";
-  for (const char face : {'0', '1'})
-    for (const char letter : makeup) expected += letter == '#' ? face : letter;
-  EXPECT_EQ(Steps(), expected + "skin gloss; face reshaping; ");
+  const auto each_face = [](const std::string& steps) {
+    std::string all;
+    for (char face = '0'; face <= '9'; ++face)
+      for (const char letter : steps) all += letter == '#' ? face : letter;
+    return all;
+  };
+  EXPECT_EQ(Steps(),
+            "whole-portrait retouch; blemish removal; skin tone; automatic skin tone; skin smoothing; " +
+                each_face("lipstick, face #; lip beauty, face #; ") +
+                "under-eye bags; lying silkworm; eye brightening; eye lighting; pupil line; teeth whitening; shine "
+                "removal; foundation; eyebrow dye; eyebrow; " +
+                each_face("eye colour, face #; contact lens, face #; catch light, face #; double eyelid, face #; eye "
+                          "shadow, face #; eyeliner, face #; eyelash, face #; blush, face #; ") +
+                "skin gloss; face reshaping; ");
 }
 
 TEST_F(Pass, WithoutFacesOnlyWhatNeedsNone) {

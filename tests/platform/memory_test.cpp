@@ -116,6 +116,7 @@ TEST(Memory, KeepsFreedLargeBlocksUntilTheyAreGivenBack) {
 #endif
   }
   EXPECT_EQ(std::count(stays.begin(), stays.end(), 7), kBytes);
+  EXPECT_TRUE(MemBlock<uint8_t>(nullptr, int64_t{3} << 29)) << "more than lies side by side";
 }
 
 TEST(Memory, FailsAtTheOrderedCall) {
