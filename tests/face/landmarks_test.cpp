@@ -249,6 +249,7 @@ TEST(Landmarks, HiddenPartsAreLeftAlone) {
         ASSERT_EQ(0, tracker.Still(picture.desc));
         EXPECT_EQ(hidden > c.most && above, networks.runs[c.net] == 0) << face::RowOf(c.net).file << " " << hidden;
         EXPECT_EQ(above ? c.limit + 0.01f : c.limit - 0.01f, tracker.found->hidden[0][c.last]);
+        for (const Hiding& other : cases) EXPECT_TRUE(other.net == c.net || networks.runs[other.net] > 0);
       }
     }
   }
