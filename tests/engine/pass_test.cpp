@@ -186,6 +186,18 @@ TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
   }
 }
 
+TEST_F(Pass, SkinGlowsOnVideoAsOnPhotos) {
+  settings.eSkinGloss.state = kStateOn;
+  settings.eSkinGloss.levels3[0] = 100;
+  for (const uint32_t flags : {uint32_t{kFrameStill}, uint32_t{kFrameVideoStill}}) {
+    std::fill_n(picture.plane[0], kSide * kSide, uint8_t{150});
+    for (int i = 0; i < kSide * kSide / 2; ++i) picture.plane[1][i] = i % 2 == 0 ? 155 : 105;  // the colour of skin
+    Prepare(1, flags);
+    ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+    EXPECT_GT(picture.plane[0][40 * kSide + 22], 150) << std::hex << flags;  // a cheek
+  }
+}
+
 TEST_F(Pass, ProgressMayStopIt) {
   Prepare(1);
   std::vector<int64_t> told;
