@@ -192,7 +192,7 @@ TEST(Editor, LeavesJawsAtThePicturesEdge) {
   EXPECT_EQ(scene.bgr, Scene().bgr);
 }
 
-// By the points and the template of its turn: heads turned far keep their mouths, and one may look down.
+// By the points and the template of its turn. Heads turned far keep their mouths, and nothing reshapes them by itself.
 TEST(Editor, DrawsTurnedHeads) {
   const Editor editor = Create();
   std::vector<Point2f> down = portrait();
@@ -201,9 +201,13 @@ TEST(Editor, DrawsTurnedHeads) {
     std::vector<Point2f> landmarks;
     const char* feature;
     bool moves;
-  } cases[] = {{turnedFace(1), "mouth_lengthen_shape", false}, {turnedFace(1), "chin_lengthen_shape", true},
-               {turnedFace(2), "chin_lengthen_shape", true},   {down, "chin_lengthen_shape", true},
-               {portrait(), "auto_thin_face_shape", true},     {portrait(), "auto_beautify_sneses_shape", true}};
+  } cases[] = {{turnedFace(1), "mouth_lengthen_shape", false},
+               {turnedFace(1), "chin_lengthen_shape", true},
+               {turnedFace(2), "chin_lengthen_shape", true},
+               {turnedFace(0), "auto_face_reshape_shape", false},
+               {down, "chin_lengthen_shape", true},
+               {portrait(), "auto_thin_face_shape", true},
+               {portrait(), "auto_beautify_sneses_shape", true}};
   for (const auto& c : cases) {
     Scene scene;
     scene.AddFace({{c.feature, 100}});
@@ -217,20 +221,46 @@ TEST(Editor, DrawsTurnedHeads) {
 TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
   const Editor editor = Create();
   const struct {
-    const char* feature;
-    int level;
+    std::vector<NamedLevel> levels;
     double photo, video;
-  } cases[] = {{"auto_face_reshape_shape", 100, 1.9, 1.9},
-               {"auto_face_reshape_shape", 50, 0.95, 0.95},
-               {"chin_lengthen_shape", -50, 1.95, 1.95},
-               {"nose_slender_shape", 100, 1.42, 2.84}};
+  } cases[] = {{{{"auto_face_reshape_shape", 100}}, 1.9, 1.9},
+               {{{"auto_face_reshape_shape", 50}}, 0.95, 0.95},
+               {{{"auto_face_reshape_shape", 50}, {"chin_lengthen_shape", 100}}, 2.96, 2.96},
+               {{{"chin_lengthen_shape", -50}}, 1.95, 1.95},
+               {{{"nose_slender_shape", 100}}, 1.42, 2.84}};
   for (const auto& c : cases)
     for (const int mode : {0, 1}) {
       Scene scene;
-      scene.AddFace({{c.feature, c.level}});
+      scene.AddFace(c.levels);
       EXPECT_EQ(scene.Draw(*editor, mode), 0);
-      EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.feature << " " << c.level;
+      EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.levels[0].name << c.levels[0].level;
     }
+}
+
+// However the head is turned, and also where that flips it.
+TEST(Editor, LightFallsOnTheNose) {
+  constexpr float kYaws[4] = {-15, -25, -35, 20};
+  for (int head = 0; head < 4; ++head) {
+    Scene scene;
+    std::fill(scene.bgr.begin(), scene.bgr.end(), uint8_t{128});
+    scene.AddFace({{"nose_augment_light", 100}});
+    scene.poses[1] = kYaws[head];
+    const std::vector<Point2f> landmarks = turnedFace(head);
+    std::copy_n(landmarks.begin(), kPoints, scene.landmarks.begin());
+    EXPECT_EQ(scene.Draw(*Create()), 0);
+    double sum = 0, x_sum = 0, y_sum = 0;
+    for (int y = 0; y < kSide; ++y)
+      for (int x = 0; x < kSide; ++x) {
+        const int light = std::max(scene.At(x, y)[1] - 128, 0);
+        sum += light;
+        x_sum += light * x;
+        y_sum += light * y;
+      }
+    ASSERT_GT(sum, 0);
+    const Point2f centre = {float(x_sum / sum), float(y_sum / sum)};
+    const Polyline ridge = gatherRun(landmarks.data(), kNoseRoot, kNoseBase);
+    EXPECT_LT(distanceToNearestPart(ridge, centre), 0.3 * meanBridgeSegmentLength(landmarks.data())) << head;
+  }
 }
 
 // A head that is turned a little, its mirror image, and this on its side: two of them are flipped.

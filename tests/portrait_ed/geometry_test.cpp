@@ -57,6 +57,11 @@ TEST(Gates, CloseOutsideThePictureAndNearTheNose) {
   EXPECT_LT(gates.of[kNoseAugment], 0.5f);
   EXPECT_EQ(gates.of[kLipPlump], 0);
   EXPECT_EQ(gates.of[kNoseLengthen], 1);
+
+  face = portrait();
+  EXPECT_EQ(Gates(face, 0).of[kLipPlump], 1);
+  face[kLowerLipBottom] = lerpPoint(face[kUpperLipTop], face[kLowerLipBottom], 0.3f);  // thin lips
+  EXPECT_EQ(Gates(face, 0).of[kLipPlump], 0);
 }
 
 TEST(Measures, LookingDownAndBorders) {
