@@ -135,6 +135,7 @@ TEST_F(AutoReshape, VideoKeepsWhatItFoundOnTheFrontalFace) {
   ASSERT_NE(state_.offset.size(), 0);
   const FaceShape kept = state_.offset;
   EXPECT_LT((Reshape(face * 2, {0, 12, 0}, true) - 2 * found).cwiseAbs().maxCoeff(), 1e-2) << "follows the face";
+  EXPECT_LT((Reshape(face, {0, 33, 0}, true) - found / 2).cwiseAbs().maxCoeff(), 1e-3) << "turned further since";
   AutoReshapeState second;
   const PointMatrix beside = Points(models_.autoFaceReshape(Landmarks(other), kFrontal, true, second)) - other;
   EXPECT_LT((beside - Reshape(other)).cwiseAbs().maxCoeff(), 1e-3) << "a second face has nothing of the first";

@@ -16,7 +16,7 @@
 namespace portrait_ed {
 namespace {
 
-constexpr int kSide = 512, kPoints = 122, kPitch = 3 * kSide + 16;
+constexpr int kSide = 512, kHeight = 560, kPoints = 122, kPitch = 3 * kSide + 16;
 
 struct DestroyEditor {
   void operator()(PortraitEditor* editor) const { destroyPortraitEditor(&editor); }
@@ -30,20 +30,20 @@ Editor Create() {
 
 // A patterned picture and faces in it.
 struct Scene {
-  std::vector<uint8_t> bgr = std::vector<uint8_t>(kSide * kPitch);
+  std::vector<uint8_t> bgr = std::vector<uint8_t>(kHeight * kPitch);
   std::vector<Point2f> landmarks;
   std::vector<float> poses, covered, flags;
   std::vector<std::vector<NamedLevel>> levels;
 
   Scene() {
-    for (int y = 0; y < kSide; ++y)
+    for (int y = 0; y < kHeight; ++y)
       for (int x = 0; x < kSide; ++x)
         for (int c = 0; c < 3; ++c)
           At(x, y)[c] =
               static_cast<uint8_t>(128 + 50 * std::sin((x + 30 * c) / 8.0) + 60 * std::sin(y / 6.0 + x / 40.0));
   }
   uint8_t* At(int x, int y) { return bgr.data() + y * kPitch + 3 * x; }
-  ImageDesc Picture() { return {BELVISTA_BGR888, kSide, kSide, 0, {bgr.data()}, {kPitch}}; }
+  ImageDesc Picture() { return {BELVISTA_BGR888, kSide, kHeight, 0, {bgr.data()}, {kPitch}}; }
 
   void AddFace(std::vector<NamedLevel> wanted, Point2f shift = {0, 0}) {
     for (int i = 0; i < kPoints; ++i) landmarks.push_back(portrait()[i] + shift);
@@ -163,7 +163,7 @@ TEST(Editor, DrawsOnlyWhatIsAskedFor) {
       scene.AddFace(c.levels);
       EXPECT_EQ(scene.Draw(*editor, c.mode), 0);
       EXPECT_EQ(scene.bgr != untouched.bgr, c.drawn) << c.levels[0].name << c.levels[0].level;
-      for (int y = 0; y < kSide; ++y)
+      for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kSide; ++x) {
           const bool below_mesh = x >= 168 && x < 284 && y >= 20 && y < 194;
           ASSERT_TRUE(below_mesh || std::equal(scene.At(x, y), scene.At(x, y) + 3, untouched.At(x, y)));
@@ -186,10 +186,13 @@ TEST(Editor, LeavesCoveredRegions) {
 
 // A jaw has nothing to draw in from beyond the picture.
 TEST(Editor, LeavesJawsAtThePicturesEdge) {
-  Scene scene;
-  scene.AddFace({{"auto_face_reshape_shape", 100}}, {0, 338});
-  EXPECT_EQ(scene.Draw(*Create()), 0);
-  EXPECT_EQ(scene.bgr, Scene().bgr);
+  const Editor editor = Create();
+  for (const int mode : {0, 1}) {
+    Scene scene;
+    scene.AddFace({{"auto_face_reshape_shape", 100}}, {0, 386});
+    EXPECT_EQ(scene.Draw(*editor, mode), 0);
+    EXPECT_EQ(scene.bgr, Scene().bgr);
+  }
 }
 
 // By the points and the template of its turn. Heads turned far keep their mouths, and nothing reshapes them by itself.
@@ -231,7 +234,7 @@ TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
   for (const auto& c : cases)
     for (const int mode : {0, 1}) {
       Scene scene;
-      scene.AddFace(c.levels);
+      scene.AddFace(c.levels, {0, 340});
       EXPECT_EQ(scene.Draw(*editor, mode), 0);
       EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.levels[0].name << c.levels[0].level;
     }
@@ -240,6 +243,7 @@ TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
 // However the head is turned, and also where that flips it.
 TEST(Editor, LightFallsOnTheNose) {
   constexpr float kYaws[4] = {-15, -25, -35, 20};
+  const Editor editor = Create();
   for (int head = 0; head < 4; ++head) {
     Scene scene;
     std::fill(scene.bgr.begin(), scene.bgr.end(), uint8_t{128});
@@ -247,9 +251,9 @@ TEST(Editor, LightFallsOnTheNose) {
     scene.poses[1] = kYaws[head];
     const std::vector<Point2f> landmarks = turnedFace(head);
     std::copy_n(landmarks.begin(), kPoints, scene.landmarks.begin());
-    EXPECT_EQ(scene.Draw(*Create()), 0);
+    EXPECT_EQ(scene.Draw(*editor), 0);
     double sum = 0, x_sum = 0, y_sum = 0;
-    for (int y = 0; y < kSide; ++y)
+    for (int y = 0; y < kHeight; ++y)
       for (int x = 0; x < kSide; ++x) {
         const int light = std::max(scene.At(x, y)[1] - 128, 0);
         sum += light;
@@ -306,8 +310,8 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
     picture.fromImageDesc(scene.Picture());
     int level = -1;
     renderWarp(picture, picture, {}, face.deformer->triangles(),
-               flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kSide),
-               flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kSide), face.deformer->vertices(),
+               flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kHeight),
+               flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kHeight), face.deformer->vertices(),
                false, true, false, false, &level, nullptr);
     EXPECT_NE(scene.bgr, before);
 
@@ -325,13 +329,14 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
 TEST(Editor, FacesDontShareAnything) {
   const std::vector<NamedLevel> slender = {{"face_slender_shape", 80}, {"auto_face_reshape_shape", 100}};
   const auto add_narrow = [](Scene& scene) {  // at the corner
-    scene.AddFace({{"chin_lengthen_shape", -100}, {"auto_face_reshape_shape", 50}}, {228, 290});
+    scene.AddFace({{"chin_lengthen_shape", -100}, {"auto_face_reshape_shape", 50}}, {228, 370});
     for (int i = 1; i <= kPoints; ++i) scene.landmarks.end()[-i].x -= 0.2f * (scene.landmarks.end()[-i].x - 452);
   };
   for (const int mode : {0, 1}) {
     Scene alone, earlier, both;
     alone.AddFace(slender, {-80, 0});
     add_narrow(earlier);
+    both.AddFace({}, {-178, 0});  // cut off by the edge, and left as it is
     both.AddFace(slender, {-80, 0});
     add_narrow(both);
     const Editor one = Create(), two = Create();
@@ -339,8 +344,9 @@ TEST(Editor, FacesDontShareAnything) {
     for (int frame = 0; frame < 2; ++frame) {
       ASSERT_EQ(alone.Draw(*one, mode), 0);
       ASSERT_EQ(both.Draw(*two, mode), 0);
-      std::swap_ranges(both.landmarks.begin(), both.landmarks.begin() + kPoints, both.landmarks.begin() + kPoints);
-      std::swap(both.levels[0], both.levels[1]);
+      std::swap_ranges(both.landmarks.begin() + kPoints, both.landmarks.end() - kPoints,
+                       both.landmarks.end() - kPoints);
+      std::swap(both.levels[1], both.levels[2]);
     }
     for (int y = 0; y < 200; ++y)
       for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));

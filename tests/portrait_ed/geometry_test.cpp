@@ -243,9 +243,9 @@ TEST(Smoothers, FollowSmallStepsAndRestartAfterJumps) {
   EXPECT_TRUE(smoother.update(frame));  // the bad frame is forgotten
   for (Point2f& point : points) point.x += 50;
   EXPECT_FALSE(smoother.update(frame));
-  for (Point2f& point : points) point.x += 1;
+  for (Point2f& point : points) point.x += 5;
   ASSERT_TRUE(smoother.update(frame));  // all of it, the nose, too
-  for (int i : {kChin, kNoseTip}) EXPECT_NEAR(smoother.smoothed.row<Point2f>(i)->x, points[i].x - 0.1f, 1e-3);
+  for (int i : {kChin, kNoseTip}) EXPECT_NEAR(smoother.smoothed.row<Point2f>(i)->x, points[i].x - 0.5f, 1e-3);
   EXPECT_FALSE(smoother.update(tv::Mat(121, 2, tv::kF32)));
 
   ReshapeSmoother reshape;

@@ -100,13 +100,13 @@ TEST(Warp, MeshThatStaysChangesNothing) {
 // Up to its last columns and rows, which are no whole cell of a grid.
 TEST(Warp, ShiftedMeshShiftsThePicture) {
   const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888, 198, 154);
-  const Mesh mesh(5, {20, 20, 240, 200}, [](int, int) { return Point2f{4, 0}; });
-  for (const int level : {0, 1, 2}) {
+  const Mesh mesh(5, {20, 20, 240, 200}, [](int, int) { return Point2f{4, 3}; });
+  for (const int level : {0, 1, 2, 4}) {
     tv::FourccBuffer drawn = source.clone();
     mesh.Draw(drawn, drawn, level);  // in place
-    for (int y = 30; y < 154; ++y)
-      for (int x = 34; x < 198; ++x)
-        ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y), 1) << level << " " << x << " " << y;
+    for (int y = 40; y < 154; ++y)
+      for (int x = 48; x < 198; ++x)
+        ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y - 3), 1) << level << " " << x << " " << y;
   }
 }
 
@@ -280,16 +280,17 @@ TEST(Warp, LightFollowsItsCurves) {
   for (int y = 0; y < 200; ++y)
     for (int x = 80; x < 200; ++x) light.row<uint8_t>(y)[2 * x + 1] = 90;
   for (const uint32_t format : {BELVISTA_GREY, BELVISTA_BGR888})
-    for (const int level : {0, 1}) {
+    for (const int level : {0, 1, 3}) {
       const tv::FourccBuffer source = PictureOf(format);
       tv::FourccBuffer drawn = source.clone();
       mesh.Draw(drawn, source, level, true, light, false);
-      for (int x = 30; x < 130; ++x) {
-        if (x > 76 && x < 84) continue;  // fades
-        const int before = At(source, x, 60);
-        const int expected = x < 80 ? before : (90 * curves.bright[before] + 166 * before) >> 8;
-        ASSERT_NEAR(At(drawn, x, 60), expected, format == BELVISTA_GREY ? 0 : 1) << x << " " << level;
-      }
+      for (int y = 56; y < 64; ++y)
+        for (int x = 30; x < 130; ++x) {
+          if (x > 71 && x < 89) continue;  // fades
+          const int before = At(source, x, y);
+          const int expected = x < 80 ? before : (90 * curves.bright[before] + 166 * before) >> 8;
+          ASSERT_NEAR(At(drawn, x, y), expected, format == BELVISTA_GREY ? 0 : 1) << x << " " << y << " " << level;
+        }
     }
 }
 
