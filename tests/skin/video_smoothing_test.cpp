@@ -47,14 +47,20 @@ TEST(SkinVideoSmoothing, TakesDetailByLevel) {
 // Skin tone leaves its curve to smoothing, which must not drop it when the people leave the picture.
 TEST(SkinVideoSmoothing, FramesWithoutSkinGetTheirTone) {
   for (int64_t mode = 0; mode < 4; ++mode) {
-    Scene scene(kKitNv21, 648, 488, {}, kVideoMode);
-    const int64_t level = 35;
-    SkinSoften_SetMode(scene.ContextWithSkin(0), mode);
-    EXPECT_EQ(SkinSoften_SetLevels(scene.context(), &level), kOk);
-    EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, 0, 0, 0, 0, 0, 1), kOk);
-    ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
-    EXPECT_GT(scene.Luma(0, 0), 150) << mode;
-    EXPECT_EQ(scene.Luma(647, 487), scene.Luma(0, 0)) << mode;
+    int luma[2];
+    for (const uint32_t shadow : {0, 100}) {
+      Scene scene(kKitNv21, 648, 488, {}, kVideoMode);
+      scene.SetLuma([](int x, int) { return x / 200 == 1 ? 128 : 50; });
+      const int64_t level = 35;
+      SkinSoften_SetMode(scene.ContextWithSkin(0), mode);
+      EXPECT_EQ(SkinSoften_SetLevels(scene.context(), &level), kOk);
+      EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, shadow, 0, 0, 0, 0, 1), kOk);
+      ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
+      luma[shadow != 0] = scene.Luma(0, 0);
+      EXPECT_NEAR(scene.Luma(647, 487), scene.Luma(0, 0), 3) << mode;
+    }
+    EXPECT_GT(luma[0], 60) << mode;
+    EXPECT_LT(luma[1], 50) << mode;
   }
 }
 
@@ -80,7 +86,7 @@ TEST(SkinSmoothing, EveryModeActsOnBothRoads) {
     for (const uint32_t format : {kKitNv21, kKitYuyv})
       for (int64_t mode = 0; mode < 4; ++mode) {
         SCOPED_TRACE(testing::Message() << std::hex << road << " " << format << " mode " << mode);
-        Scene scene(format, 640, 480, {}, road);
+        Scene scene(format, 200, 152, {}, road);
         const auto picture = [](int x, int y) { return 150 + (x * 7 + y * 13) % 11 - 5 + (x / 40 % 2) * 6; };
         scene.SetLuma(picture);
         const std::vector<uint8_t> before = scene.LumaCopy();
