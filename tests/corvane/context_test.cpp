@@ -118,7 +118,9 @@ TEST(Corvane, FindsTheSkinOfADrawnFaceByColour) {
   const int64_t blocks = platform::LiveHeapBlocks();
   for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv, kKitI420}) {
     for (const uint64_t mode : {0x10, 0x110010, 0x100010}) {
-      Stage stage(OneFace(), format, mode);
+      DrawnPicture picture(516, 512);  // rows of masks are padded
+      picture.AddFace(0, 0, 1);
+      Stage stage(picture, format, mode);
       ASSERT_EQ(stage.Prepare(), 0) << std::hex << format << " " << mode;
       const auto [inside, outside] = Coverage(stage, stage.context->skin_mask);
       EXPECT_GT(inside, 0.9) << std::hex << format << " " << mode;
@@ -133,12 +135,14 @@ TEST(Corvane, FindsTheSkinOfADrawnFaceByColour) {
 
 TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
   DrawnPicture picture(960, 320);
+  picture.rects.push_back({900, 270, 950, 320});  // the wall
+  picture.points.push_back({});
   for (const int left : {0, 320, 640}) picture.AddFace(left, 0, 0.625);  // found, half found, missed
   const NetworkDouble network(MarkLeft);
   for (const bool with_points : {true, false}) {
     Stage stage(picture), nobody(picture);
     nobody.landmarks.clear();
-    if (!with_points) stage.landmarks.assign(3, {});
+    if (!with_points) stage.landmarks.assign(4, {});
     ASSERT_EQ(stage.Prepare(), 0);
     ASSERT_EQ(nobody.Prepare(), 0);
     const BK_Plane &mask = stage.context->net_mask, &raw = nobody.context->net_mask;
@@ -246,6 +250,8 @@ TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
   picture.bgr = portrait.bgr;
   for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
     Stage stage(picture, format, 0x100010);
+    platform::FailAllocation(50);
+    EXPECT_EQ(stage.Prepare(), kErrorNoMemory) << "while the network is made";
     ASSERT_EQ(stage.Prepare(), 0);
     const BK_Plane& mask = stage.context->skin_mask;
     const int k = static_cast<int>(stage.context->work_scale);
@@ -320,6 +326,14 @@ TEST(Corvane, MeasuresHowDarkTheFrameIs) {
   EXPECT_EQ(level_of(0x3D3D3D, 0x100010, -1, 40), 0);    // a hundredth of the picture is black
   EXPECT_NEAR(level_of(0x222222, 0x100010, -1), 59, 1);  // (26 / 52) ^ 0.75
   EXPECT_EQ(level_of(0x3D3D3D, 0x110010, 40), 70);
+
+  Stage video(DrawnPicture(64, 64), kKitNv21, 0x110010);
+  for (const auto& [luma, expected] : {std::pair{0, 0}, {70, 50}, {70, 75}}) {
+    std::fill_n(video.frame->plane[0], 64 * 64, static_cast<uint8_t>(luma));
+    ASSERT_EQ(video.Set(), 0);
+    EXPECT_EQ(Corvane_MeasureBrightness(video.context, nullptr, nullptr), 0);
+    EXPECT_EQ(video.context->dark_level, expected);
+  }
 
   // A thousand times its pixels is little more than 2^32.
   const DrawnPicture small(64, 64);

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "corvane/landmark_masks.h"
+#include "corvane/marks.h"
 #include "face/landmarks.h"
 #include "kit/support.h"
 #include "stage.h"
@@ -22,7 +24,7 @@ Result Mouth(CorvaneContext* context, const BK_Image*, BK_Plane* mask, int64_t k
 struct Cut {
   const char* name;
   CutRegion cut;
-  int x, y;    // the middle of the region on the face's canvas
+  int x, y;    // the middle of the region on the face's canvas, or of its first part
   int most;    // the most that may be left there
   int scales;  // checked at 1, 2, ... up to this
 };
@@ -33,7 +35,7 @@ constexpr Cut kCuts[] = {
     {"tone brows", Corvane_ToneBrowMask, 202, 144, 60, 4},
     {"wings of the nose", Corvane_ExcludeRegionA, 226, 252, 160, 8},
     {"nose", Corvane_ExcludeRegionB, 256, 247, 120, 8},
-    {"jaw", Corvane_ExcludeRegionC, 256, 387, 160, 8},
+    {"jaw", Corvane_ExcludeRegionC, 193, 356, 160, 8},
 };
 
 DrawnPicture::Ellipse ShadowOfTheNose(double x, double y, double scale) {
@@ -42,14 +44,15 @@ DrawnPicture::Ellipse ShadowOfTheNose(double x, double y, double scale) {
 
 TEST(CorvaneRegions, AreCutOutOfAMaskAtEveryScale) {
   DrawnPicture picture = OneFace(2);
-  picture.Fill(ShadowOfTheNose(0, 0, 2), 0xA07050);
+  for (const int x : {0, 2 * 60}) picture.Fill(ShadowOfTheNose(x, 0, 2), 0xA07050);
   Stage stage(picture);
   ASSERT_EQ(stage.Set(), 0);
   for (const Cut& row : kCuts) {
     for (int64_t k = 1; k <= row.scales; k *= 2) {
       OwnedPlane mask = stage.FullMask(k);
       ASSERT_EQ(row.cut(stage.context, stage.frame.get(), mask.get(), k, nullptr), 0) << row.name << k;
-      EXPECT_LE(mask->data[2 * row.y / k * mask->pitch + 2 * row.x / k], row.most) << row.name << k;
+      for (const int x : {row.x, 512 - row.x})
+        EXPECT_LE(mask->data[2 * row.y / k * mask->pitch + 2 * x / k], row.most) << row.name << k << " at " << x;
       // The cheek stays: between eye and mouth corner, away from the nose.
       const int64_t x = 2 * 170 / k, y = 2 * 240 / k;
       EXPECT_EQ(mask->data[y * mask->pitch + x], 255) << row.name << k;
@@ -137,6 +140,18 @@ TEST(CorvaneRegions, BrowMasksFollowTheHair) {
   EXPECT_EQ(Corvane_BrowMasks(stage.context, stage.frame.get(), 2, &brows[0], &brows[1], 1, 100), 0);
   EXPECT_EQ(brows[0].data, nullptr);
   EXPECT_EQ(brows[1].data, nullptr);
+}
+
+TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
+  for (const int32_t left : {0, 250, 500}) {
+    for (const int32_t top : {0, 600, 1200}) {
+      const int32_t face[4] = {left, top, left + 400, top + 400};
+      const marks::Area area = marks::AreaOf(face, 900, 1600, 2);
+      EXPECT_LE(std::max(area.box.left - left, area.box.top - top), 0) << left << ", " << top;
+      EXPECT_GE(std::min(area.box.right - face[2], area.box.bottom - face[3]), 0) << left << ", " << top;
+      EXPECT_GE(std::min(area.width, area.height), 300) << left << ", " << top;
+    }
+  }
 }
 
 TEST(CorvaneLevels, TheLargestBecomes100) {

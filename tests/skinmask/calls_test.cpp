@@ -165,6 +165,7 @@ TEST(SkinByColour, IsDrawnTowardsTheLastFrame) {
   EXPECT_EQ(run(skin), 255);
   EXPECT_EQ(run(skin), 255);
   EXPECT_EQ(run(blue), 63);
+  EXPECT_EQ(run(blue), 15);
   EXPECT_EQ(run(large), 255);  // two frames of another size come as they are
   EXPECT_EQ(run(blue), 0);
   EXPECT_EQ(run(skin), 63);
