@@ -103,6 +103,9 @@ TEST(Landmarks, LieWhereTheMeanShapeLies) {
         EXPECT_LT(worst, 0.3) << "class " << label << ", roll " << roll << ", at " << x << ", " << y;
         // The mean shape's own eyes aren't quite level.
         EXPECT_NEAR(0, std::remainder(tracker.found->roll[0] - kRolls[label] + roll, 360), 2);
+        Tracker video;
+        ASSERT_EQ(0, video.Video(picture.desc));
+        EXPECT_TRUE(std::equal(video.found->points[0][0], video.found->points[0][226], tracker.found->points[0][0]));
       }
     }
   }
