@@ -84,7 +84,7 @@ TEST(CorvaneRegions, OneBadFaceDoesNotStopTheOthers) {
   picture.AddFace(-250, 400, 1);
   picture.AddFace(1350, 400, 1);
   picture.AddFace(200, -230, 1);
-  picture.AddFace(300, 970, 1);
+  picture.AddFace(300, 1015, 1);
   picture.AddFace(700, 400, 1);
   picture.Fill(ShadowOfTheNose(700, 400, 1), 0xA07050);
   Stage stage(picture);

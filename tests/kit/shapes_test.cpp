@@ -108,7 +108,7 @@ TEST(KitShapes, CircleThroughThreePoints) {
     BK_FillCircleThrough3(plane.data(), plane.pitch(), 50, 40, p0, p1, p2, 255);
     plane.Expect(expected, "circle");
   };
-  same({10, 20}, {20, 10}, {30, 20},
+  same({10, 20}, {20, 10}, {28, 26},
        [](int64_t x, int64_t y) { return (x - 20) * (x - 20) + (y - 20) * (y - 20) < 100; });
   // On one line: the disc over the outer two.
   same({10, 20}, {12, 20}, {30, 20},
