@@ -75,6 +75,16 @@ inline Result Brighten(EyeScene* face, int64_t whitening, int64_t iris, int64_t 
   EXPECT_EQ(EyeBright_SetLevels(face->context(), levels[0].values, levels[1].values, levels[2].values), kOk);
   return EyeBright_Process(face->context(), face->image(), face->image());
 }
+inline Result LightEyes(EyeScene* face, int64_t level) {
+  static std::vector<uint8_t> white(size_t{3} * 16 * 16, 255);
+  EngineImage texture = {};
+  texture.format = kKitBgr, texture.width = texture.height = 16;
+  texture.buffer = white.data(), texture.pitch[0] = 3 * 16;
+  const Levels levels(level);
+  EXPECT_EQ(EyeLight_SetLevels(face->context(), levels.values), kOk);
+  EXPECT_EQ(EyeLight_SetTextures(face->context(), &texture, &texture, &texture), kOk);
+  return EyeLight_Process(face->context(), face->image(), face->image());
+}
 inline Result DrawPupilLine(EyeScene* face, int64_t level) {
   const Levels levels(level);
   EXPECT_EQ(PupilLine_SetLevels(face->context(), levels.values), kOk);

@@ -161,6 +161,9 @@ TEST(Blush, IsSoftUpToTheMiddleAndSteepAbove) {
     MkImage frame = MK_ToInternalImage(&expected.image);
     MK_BlendColor(&frame, mask.get(), 0x7080E0, strength, MK_BLEND_MULTIPLY);
     EXPECT_EQ(stage.Yuv(x, y), expected.Yuv(x, y)) << level;
+    const auto& pupil = face.picture.points[0][120];
+    const int px = static_cast<int>(pupil[0]), py = static_cast<int>(pupil[1]);
+    EXPECT_EQ(stage.Yuv(px, py), face.On().Yuv(px, py)) << level;
   }
 }
 

@@ -169,7 +169,10 @@ TEST(Makeup, FollowsTheFaceFromFrameToFrame) {
   const Face first = Whole();
   Face lowered = first;  // both lids, over irises that stay
   for (const size_t lid : {60, 72}) lowered.picture.points[0][lid][1] += 10;
-  for (const Face& next : {Whole(24, -16), lowered})
+  Face tilted = first;
+  for (size_t i = 69; i < 81; ++i) tilted.picture.points[0][i][1] += 12;
+  tilted.irises[1].y += 12;
+  for (const Face& next : {Whole(24, -16), lowered, tilted})
     for (const Feature& feature : kFeatures) {
       MakeupStage before = first.On(), after = next.On(), alone = next.On();
       Wear(feature, next, alone);
