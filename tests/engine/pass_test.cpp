@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/log.h"
+#include "platform/memory.h"
 #include "portrait_ed/editor.h"
 #include "tools/common/drawn_face.h"
 
@@ -163,14 +164,17 @@ TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
   EXPECT_EQ(Steps(), "lipstick, face 1; lipstick, face 2; face reshaping; ");
   EXPECT_EQ(std::count(heard.begin(), heard.end(), "processPortrait: stopped by an exception"), 1);
   EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
+  const int64_t blocks = platform::LiveHeapBlocks();
+  ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
 
-// Of two heads the second is turned to the right. Only the first is to become slimmer.
+// Of two heads the second is turned to the right. Only the first is to become wider.
 TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
   for (int y = 0; y < kSide; ++y)
     for (int x = 0; x < kSide; ++x) picture.plane[0][y * kSide + x] = static_cast<uint8_t>(4 * x);
   settings.eFaceSlender.state = kStateOn;
-  settings.eFaceSlender.levels[0] = 100;
+  settings.eFaceSlender.levels[0] = -100;
   for (int frame = 0; frame < 2; ++frame) {
     Prepare(2, kFrameVideoStill);
     engine->face_yaw[1] = 20;
@@ -183,6 +187,8 @@ TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
     ASSERT_NE(editor, nullptr);
     ASSERT_EQ(editor->faces.size(), 2u);
     EXPECT_EQ(editor->faces[0]->stabilizer.smoothed.empty(), frame == 0);  // by the frame before
+    EXPECT_FALSE(editor->faces[0]->deformerData->newVertices().empty());
+    EXPECT_TRUE(editor->faces[1]->deformerData->newVertices().empty());
     EXPECT_EQ(editor->faces[0]->flip, portrait_ed::Flip::kNone);
     EXPECT_EQ(editor->faces[1]->flip, portrait_ed::Flip::kAcross);
   }
