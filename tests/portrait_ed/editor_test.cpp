@@ -220,21 +220,24 @@ TEST(Editor, DrawsTurnedHeads) {
   }
 }
 
-// Video slims noses twice as much.
+// Video slims noses twice as much. A nodding head gets half.
 TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
   const Editor editor = Create();
   const struct {
     std::vector<NamedLevel> levels;
+    float pitch;
     double photo, video;
-  } cases[] = {{{{"auto_face_reshape_shape", 100}}, 1.9, 1.9},
-               {{{"auto_face_reshape_shape", 50}}, 0.95, 0.95},
-               {{{"auto_face_reshape_shape", 50}, {"chin_lengthen_shape", 100}}, 2.96, 2.96},
-               {{{"chin_lengthen_shape", -50}}, 1.95, 1.95},
-               {{{"nose_slender_shape", 100}}, 1.42, 2.84}};
+  } cases[] = {{{{"auto_face_reshape_shape", 100}}, -8, 1.9, 1.9},
+               {{{"auto_face_reshape_shape", 50}}, -8, 0.95, 0.95},
+               {{{"auto_face_reshape_shape", 50}, {"chin_lengthen_shape", 100}}, -8, 2.96, 2.96},
+               {{{"chin_lengthen_shape", -50}}, -8, 1.95, 1.95},
+               {{{"chin_lengthen_shape", 100}}, 10, 2.04, 2.04},
+               {{{"nose_slender_shape", 100}}, -8, 1.42, 2.84}};
   for (const auto& c : cases)
     for (const int mode : {0, 1}) {
       Scene scene;
       scene.AddFace(c.levels, {0, 340});
+      scene.poses[2] = c.pitch;
       EXPECT_EQ(scene.Draw(*editor, mode), 0);
       EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.levels[0].name << c.levels[0].level;
     }
@@ -336,17 +339,16 @@ TEST(Editor, FacesDontShareAnything) {
     Scene alone, earlier, both;
     alone.AddFace(slender, {-80, 0});
     add_narrow(earlier);
-    both.AddFace({}, {-178, 0});  // cut off by the edge, and left as it is
     both.AddFace(slender, {-80, 0});
     add_narrow(both);
+    both.AddFace({}, {-178, 0});  // cut off by the edge, and left as it is
     const Editor one = Create(), two = Create();
     ASSERT_EQ(earlier.Draw(*two, mode), 0);
     for (int frame = 0; frame < 2; ++frame) {
       ASSERT_EQ(alone.Draw(*one, mode), 0);
       ASSERT_EQ(both.Draw(*two, mode), 0);
-      std::swap_ranges(both.landmarks.begin() + kPoints, both.landmarks.end() - kPoints,
-                       both.landmarks.end() - kPoints);
-      std::swap(both.levels[1], both.levels[2]);
+      std::rotate(both.landmarks.begin(), both.landmarks.end() - kPoints, both.landmarks.end());
+      std::rotate(both.levels.begin(), both.levels.end() - 1, both.levels.end());
     }
     for (int y = 0; y < 200; ++y)
       for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));
