@@ -36,7 +36,11 @@ class Pass : public testing::Test {
     picture = {BELVISTA_NV21, kSide, kSide, 0, {pixels_.data(), pixels_.data() + kSide * kSide}, {kSide, kSide}};
     FeatureSettings_Reset(&settings);
   }
-  ~Pass() override { Nimbrel_SetLogCallback(nullptr); }
+  ~Pass() override {
+    Nimbrel_SetLogCallback(nullptr);
+    engine.reset();
+    EXPECT_EQ(platform::LiveHeapBlocks(), blocks_);
+  }
 
   void Prepare(int64_t count, uint32_t flags = kFrameStill) {
     EngineFaceList faces = {};
@@ -68,6 +72,7 @@ class Pass : public testing::Test {
   FeatureSettings settings;
 
  private:
+  const int64_t blocks_ = platform::LiveHeapBlocks();
   std::vector<uint8_t> pixels_;
   float points_[154][2];
 };
@@ -164,9 +169,6 @@ TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
   EXPECT_EQ(Steps(), "lipstick, face 1; lipstick, face 2; face reshaping; ");
   EXPECT_EQ(std::count(heard.begin(), heard.end(), "processPortrait: stopped by an exception"), 1);
   EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
-  const int64_t blocks = platform::LiveHeapBlocks();
-  ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
-  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
 
 // Of two heads the second is turned to the right. Only the first is to become wider.
