@@ -75,17 +75,19 @@ TEST(SkinTone, StrengthsGoFromNoneToAHundred) {
 // Colours of large ones are enlarged in another way.
 TEST(SkinTone, FramesOfAnySizeGetTheSameColours) {
   constexpr int kWidth = 328, kHeight = 248;
-  for (const int64_t large : {0, 1}) {
-    Scene scene(kKitNv21, kWidth, kHeight, {}, kVideoMode);
-    for (int y = 0; y < kHeight; ++y)
-      for (int x = 0; x < kWidth; ++x) BK_SetPixel(&scene.frame(), x, y, x < 160 ? 0x966E96 : 0x607898);
-    EXPECT_EQ(SkinTone_SetParams(scene.context(), 0, 0, 50, 50, 100, large, 0), 0);
-    ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
-    for (const int y : {0, 100, kHeight - 1}) {
-      for (const int x : {0, 140}) EXPECT_EQ(scene.Pixel(x, y), 0x96779Du) << large << " " << x << " " << y;
-      for (const int x : {180, kWidth - 1}) EXPECT_EQ(scene.Pixel(x, y), 0x607C9Fu) << large << " " << x << " " << y;
+  for (const int64_t large : {0, 1})
+    for (const int format : kYuv) {
+      SCOPED_TRACE(testing::Message() << std::hex << format << " " << large);
+      Scene scene(static_cast<uint32_t>(format), kWidth, kHeight, {}, kVideoMode);
+      for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) BK_SetPixel(&scene.frame(), x, y, x < 160 ? 0x966E96 : 0x607898);
+      EXPECT_EQ(SkinTone_SetParams(scene.context(), 0, 0, 50, 50, 100, large, 0), 0);
+      ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
+      for (const int y : {0, 100, kHeight - 1}) {
+        for (const int x : {0, 140}) EXPECT_EQ(scene.Pixel(x, y), 0x96779Du) << x << " " << y;
+        for (const int x : {180, kWidth - 1}) EXPECT_EQ(scene.Pixel(x, y), 0x607C9Fu) << x << " " << y;
+      }
     }
-  }
 }
 
 TEST(SkinTone, VideoLeavesTheCurveToSmoothing) {
