@@ -267,12 +267,20 @@ TEST(EyeBags, TheBagIsLaidOnByTheCorners) {
 }
 
 TEST(EyeBags, BothEyesGetLighter) {
-  DrawnPicture picture(1024, 1024);
-  picture.AddFace(0, 0, 2);
-  const Point bags[] = {Between(picture, 66, 93, 0.15), Between(picture, 78, 99, 0.15)};
-  for (const Point& bag : bags) AddSpot(&picture, bag[0], bag[1], 40, 25);
-  for (const auto& [mode, format, least] : {std::tuple{1, kKitYuyv, 10}, {0, kKitNv21, 6}}) {
-    Scene scene(format, 1024, 1024, FacesOf(picture));
+  constexpr int kWidth = 1280, kHeight = 1024;
+  struct {
+    int mode;
+    uint32_t format;
+    int x, y, scale;  // of the face; the last fills a selfie
+    double least;
+  } const kCases[] = {{1, kKitYuyv, 0, 0, 2, 10}, {0, kKitNv21, 0, 0, 2, 6}, {1, kKitNv21, -900, -950, 6, 10}};
+  for (const auto& [mode, format, left, top, scale, least] : kCases) {
+    SCOPED_TRACE(testing::Message() << mode << " " << scale);
+    DrawnPicture picture(kWidth, kHeight);
+    picture.AddFace(left, top, scale);
+    const Point bags[] = {Between(picture, 66, 93, 0.15), Between(picture, 78, 99, 0.15)};
+    for (const Point& bag : bags) AddSpot(&picture, bag[0], bag[1], 20 * scale, 25);
+    Scene scene(format, kWidth, kHeight, FacesOf(picture));
     Draw(picture, &scene);
     const double before[2] = {StatsAround(scene, bags[0], 0, 8).mean, StatsAround(scene, bags[1], 0, 8).mean};
     const std::vector<uint8_t> untouched = scene.LumaCopy();
@@ -280,10 +288,10 @@ TEST(EyeBags, BothEyesGetLighter) {
     EXPECT_EQ(Depouch_SetLevels(scene.context(), levels), 0);
     EXPECT_EQ(Depouch_SetModes(scene.context(), modes), 0);
     ASSERT_EQ(Depouch_Process(scene.context(), scene.image(), scene.image()), kOk);
-    for (int i = 0; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + least) << mode << i;
+    for (int i = 0; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + least) << i;
     if (mode == 0) continue;
     int64_t darker = 0;  // by one level already it would show as a box round the eye
-    for (size_t i = 0; i < untouched.size(); ++i) darker += scene.Luma(i % 1024, i / 1024) < untouched[i];
+    for (size_t i = 0; i < untouched.size(); ++i) darker += scene.Luma(i % kWidth, i / kWidth) < untouched[i];
     EXPECT_EQ(darker, 0);
   }
 }
