@@ -48,6 +48,7 @@ TEST(SkinColour, HasAValueWithoutSkin) {
   Stage blue(empty, kKitNv21, 0x10);
   blue.landmarks[0].count = 0;
   ASSERT_EQ(blue.Prepare(), 0);
+  colour = 0;
   EXPECT_EQ(Corvane_EstimateSkinColour(blue.context, blue.frame.get(), &colour, nullptr), 0);
   EXPECT_EQ(colour, 0x8C6F96u);
   blue.drawn.rects[0] = {400, 0, 500, 100};

@@ -204,9 +204,11 @@ TEST(Corvane, ACrowdGetsAMaskForEachFace) {
     per_face.push_back(*planes.back());
   }
   OwnedPlane mask(nullptr, 320, 160);
+  const int64_t blocks = platform::LiveHeapBlocks();
   ASSERT_EQ(
       BK_SkinMaskByFaces(nullptr, nullptr, frame.get(), rects, kFaces, nullptr, points, mask.get(), per_face.data()),
       kOk);
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks) << "lost with every photo of a group";
   const auto skin_of = [&](int64_t face) {
     return std::count_if(per_face[face].data, per_face[face].data + 320 * 160, [](uint8_t v) { return v >= 128; });
   };
@@ -248,6 +250,7 @@ TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
   ASSERT_EQ("", ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/skin.png", &outlined));
   DrawnPicture picture(portrait.width, portrait.height);
   picture.bgr = portrait.bgr;
+  const int64_t blocks = platform::LiveHeapBlocks();
   for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
     Stage stage(picture, format, 0x100010);
     platform::FailAllocation(50);
@@ -267,6 +270,7 @@ TEST(Corvane, FindsTheSkinOfAPortraitByTheNetwork) {
     EXPECT_GT(found, 0.8 * skin) << found << " of " << skin;
     EXPECT_LT(wrong, 0.04 * rest) << wrong << " of " << rest;
   }
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks) << "the network stays";
 }
 #endif
 

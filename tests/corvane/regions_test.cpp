@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "corvane/eye_band.h"
 #include "corvane/landmark_masks.h"
 #include "corvane/marks.h"
 #include "face/landmarks.h"
@@ -142,7 +143,26 @@ TEST(CorvaneRegions, BrowMasksFollowTheHair) {
   EXPECT_EQ(brows[1].data, nullptr);
 }
 
+TEST(EyeBands, TurnWithTheHead) {
+  constexpr kit::Point kEye[3] = {{160, 100}, {190, 112}, {220, 104}};
+  constexpr int32_t kSide = 400;
+  kit::Point turned[3];
+  std::transform(kEye, kEye + 3, turned, [](kit::Point p) -> kit::Point { return {kSide - p.y, p.x}; });
+  const auto outline = [](const kit::Point eye[3]) {
+    return corvane::EyeBandOutline(nullptr, eye, kSide, kSide, false, {0.05f, 0.35f, 0.4f});
+  };
+  const MemBlock<kit::Point> upright = outline(kEye), lying = outline(turned);
+  ASSERT_GT(upright.size(), 10);
+  ASSERT_EQ(upright.size(), lying.size());
+  for (int64_t i = 0; i < upright.size(); ++i) {
+    EXPECT_NEAR(lying[i].x, kSide - upright[i].y, 1) << i;
+    EXPECT_NEAR(lying[i].y, upright[i].x, 1) << i;
+  }
+}
+
 TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
+  OwnedPlane skin(nullptr, 450, 800);
+  BK_PlaneFill(skin.get(), 255);
   for (const int32_t left : {0, 250, 500}) {
     for (const int32_t top : {0, 600, 1200}) {
       const int32_t face[4] = {left, top, left + 400, top + 400};
@@ -150,6 +170,10 @@ TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
       EXPECT_LE(std::max(area.box.left - left, area.box.top - top), 0) << left << ", " << top;
       EXPECT_GE(std::min(area.box.right - face[2], area.box.bottom - face[3]), 0) << left << ", " << top;
       EXPECT_GE(std::min(area.width, area.height), 300) << left << ", " << top;
+      OwnedPlane sampled(nullptr, area.width, area.height);
+      ASSERT_EQ(marks::SampleSkin(nullptr, *skin, area, 2, sampled.get()), 0);
+      EXPECT_EQ(BytesOf(*sampled), std::vector<uint8_t>(static_cast<size_t>(area.width * area.height), 255))
+          << left << ", " << top;
     }
   }
 }
@@ -170,14 +194,15 @@ TEST(CorvaneLevels, TheLargestBecomes100) {
 TEST(CorvaneLevels, EveryFaceHasItsOwn) {
   DrawnPicture picture(1024, 512);
   picture.AddFace(500, 0, 1);
-  picture.AddFace(0, 100, 0.6);
+  picture.AddFace(0, 0, 0.5);
   picture.AddFace(492, 299, 0.5);  // the child, before the first one's shoulder
+  picture.AddFace(0, 256, 0.5);    // another, below the second one
   Stage stage(picture, kKitNv21, kCorvaneFaceless);
   ASSERT_EQ(stage.Prepare(), 0);
   const int64_t k = stage.context->work_scale;
   OwnedPlane mask = stage.FullMask(k);
 
-  const int64_t none[10] = {}, all[10] = {40, 40, 40}, parents[10] = {80, 80, 0};
+  const int64_t none[10] = {}, all[10] = {40, 40, 40, 40}, parents[10] = {80, 80, 0, 0};
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), none), 0);
   EXPECT_EQ(mask->data[0], 255);  // left as it was
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), all), 0);
@@ -187,7 +212,7 @@ TEST(CorvaneLevels, EveryFaceHasItsOwn) {
     ASSERT_EQ(mask->data[y * mask->pitch + i], (skin.data[y * skin.pitch + i] * 102 + 128) >> 8);
   }
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), parents), 0);
-  EXPECT_EQ(ValueAt(*mask, stage, 2, 117, k), 0);
+  for (const size_t face : {2, 3}) EXPECT_EQ(ValueAt(*mask, stage, face, 117, k), 0) << face;
   for (const size_t face : {0, 1}) EXPECT_GT(ValueAt(*mask, stage, face, 117, k), 190) << face;
   EXPECT_GT(ValueAt(*mask, stage, 0, kJaw1 + 12, k), 190);  // nearer to the child's middle than to its own
   OwnedPlane other(nullptr, 10, 10);

@@ -89,34 +89,39 @@ TEST(FaceColourMask, GrowsOverTheFace) {
 
 constexpr kit::Point kTriangle[3] = {{0, 0}, {1, 0}, {0, 1}};
 
-TEST(BrowWarp, MovesATemplate) {
+TEST(BrowWarp, MovesAndTurnsATemplate) {
   std::vector<uint8_t> pixels(400 * 150);
   for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i * 7 / 3);
   BK_Plane plane = {pixels.data(), 400, 400, 150, {}};
   const MkMask source = BK_PlaneToRegion(&plane);
-  const kit::Point moved[3] = {{3, 5}, {4, 5}, {3, 6}}, line[3] = {{0, 0}, {1, 1}, {2, 2}};
+  const kit::Point moved[3] = {{3, 5}, {4, 5}, {3, 6}}, turned[3] = {{3, 5}, {3, 6}, {2, 5}};
+  const kit::Point line[3] = {{0, 0}, {1, 1}, {2, 2}};
   MkMask out = {};
-  ASSERT_EQ(BK_AffineWarpRegion(nullptr, &source, kTriangle, moved, &out), 0);
-  EXPECT_EQ(out.rect.left, 2);
-  EXPECT_EQ(out.rect.top, 4);
-  EXPECT_EQ(out.rect.right, 404);
-  EXPECT_EQ(out.rect.bottom, 156);
-  for (int y = 4; y < 156; ++y) {
-    for (int x = 2; x < 404; ++x) {
-      const int sx = std::clamp(x - 3, 0, 399), sy = std::clamp(y - 5, 0, 149);
-      ASSERT_EQ(out.data[(y - 4) * out.pitch + x - 2], pixels[static_cast<size_t>(sy * 400 + sx)]) << x << " " << y;
+  for (const bool quarter : {true, false}) {
+    ASSERT_EQ(BK_AffineWarpRegion(nullptr, &source, kTriangle, quarter ? turned : moved, &out), 0);
+    EXPECT_EQ(out.rect.left, quarter ? -148 : 2);
+    EXPECT_EQ(out.rect.top, 4);
+    EXPECT_EQ(out.rect.right, quarter ? 4 : 404);
+    EXPECT_EQ(out.rect.bottom, quarter ? 406 : 156);
+    for (int y = out.rect.top; y < out.rect.bottom; ++y) {
+      for (int x = out.rect.left; x < out.rect.right; ++x) {
+        const int sx = std::clamp(quarter ? y - 5 : x - 3, 0, 399), sy = std::clamp(quarter ? 3 - x : y - 5, 0, 149);
+        ASSERT_EQ(out.data[(y - out.rect.top) * out.pitch + x - out.rect.left],
+                  pixels[static_cast<size_t>(sy * 400 + sx)])
+            << x << " " << y;
+      }
     }
+    BK_BrowPlaneFree(nullptr, &out);
   }
-  BK_BrowPlaneFree(nullptr, &out);
   EXPECT_EQ(BK_AffineWarpRegion(nullptr, &source, line, moved, &out), kErrorInvalidArgument);
   EXPECT_EQ(BK_AffineWarpRegion(nullptr, &source, kTriangle, line, &out), kErrorInvalidArgument);
   EXPECT_EQ(out.data, nullptr);
 
-  std::vector<uint8_t> turned(pixels.size());
-  BK_Plane mirror = {turned.data(), 400, 400, 150, {}};
+  std::vector<uint8_t> mirrored(pixels.size());
+  BK_Plane mirror = {mirrored.data(), 400, 400, 150, {}};
   ASSERT_EQ(BK_PlaneMirrorCopy(&plane, &mirror), 0);
-  EXPECT_EQ(turned[400], pixels[799]);
-  EXPECT_EQ(turned[799], pixels[400]);
+  EXPECT_EQ(mirrored[400], pixels[799]);
+  EXPECT_EQ(mirrored[799], pixels[400]);
 }
 
 }  // namespace
