@@ -479,6 +479,7 @@ TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &object), 0);
   EXPECT_EQ(object->AddRef(), 2u);
   EXPECT_EQ(object->Release(), 1u);
+  EXPECT_EQ(object->GetVersion()->major, 6);
   const int64_t before = platform::LiveHeapBlocks();
   for (int round = 0; round < 200; ++round) {
     ASSERT_EQ(object->Init(), 0);

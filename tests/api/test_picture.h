@@ -21,14 +21,14 @@ class TestPicture {
  public:
   static constexpr uint8_t kGuard = 0xA7;
 
-  // `gap` more bytes than a row needs; `seed` of the pixels.
+  // `gap` more bytes than a row needs, twice as many in the second plane, and so on; `seed` of the pixels.
   TestPicture(uint32_t format, int32_t width, int32_t height, int32_t gap, uint32_t seed) {
     desc.format = format;
     desc.width = width;
     desc.height = height;
     for (int p = 0; p < std::max(imgconv::PlaneCount(format), 1); ++p) {
       const imgconv::PlaneSize size = SizeOf(p);
-      const int64_t pitch = size.row_bytes + gap;
+      const int64_t pitch = size.row_bytes + gap * (p + 1);
       planes_[p].assign(static_cast<size_t>(pitch * size.rows) + 128, kGuard);
       desc.plane[p] = planes_[p].data() + 64;
       desc.pitch[p] = static_cast<int32_t>(pitch);
