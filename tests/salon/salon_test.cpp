@@ -65,8 +65,10 @@ struct Photo {
   Dulcamar_EyeDiscs eyes[3] = {};
 };
 
+bool seen_wide = false;  // by the network below
 // Stands in for the network: the upper left quarter, as the network sees it, gets darker by 40, and a little less red.
 Result DarkenCorner(int32_t width, int32_t height, const uint8_t* const* pictures, float* out) {
+  seen_wide = width > height;
   for (int32_t y = 0; y < height; ++y)
     for (int32_t x = 0; x < width; ++x)
       for (int c = 0; c < 3; ++c) {
@@ -233,6 +235,7 @@ TEST(SalonSlow, CarriesTheChangeAlone) {
     to.plane[0] = apart.data();
     if (to.plane[1] != nullptr) to.plane[1] = apart.data() + to.pitch[0] * c.height;
     ASSERT_EQ(kOk, photo.Retouch(0, model, &to));
+    EXPECT_EQ(c.turns % 2 == 0, seen_wide) << c.turns;
     ASSERT_EQ(kOk, photo.Retouch(0, model));
     // The network's upper left is the photo's, turned: quarters 0 to 3 as the head's top points up, right, down, left.
     const bool right = c.turns == 1 || c.turns == 2, low = c.turns >= 2;
@@ -278,10 +281,15 @@ TEST(SalonSlow, CarriesTheChangeToItsPlace) {
               static_cast<uint8_t>(128.5 + 30 * std::sin(x * 6.2832 / wave) + 30 * std::sin(y * 6.2832 / wave)));
       ASSERT_EQ(kOk, photo.Retouch(0, std::vector<uint8_t>(8)));
       const int from = width / 4, to = width / 2;
-      double left = 0;
-      for (int y = from; y < to; ++y)
-        for (int x = from; x < to; ++x) left += std::abs(*pixel(x, y) - 128);
+      double left = 0, worst = 0;
+      for (int y = from; y < to; ++y) {
+        double row = 0;
+        for (int x = from; x < to; ++x) row += std::abs(*pixel(x, y) - 128);
+        left += row;
+        worst = std::max(worst, row);
+      }
       EXPECT_LT(left / (to - from) / (to - from), most) << std::hex << format << std::dec << ", " << width;
+      EXPECT_LT(worst / (to - from), 12) << std::hex << format << std::dec << ", " << width;  // of 24 in each row
     }
 }
 
