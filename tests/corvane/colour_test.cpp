@@ -79,7 +79,7 @@ TEST(ToneCurves, HaveTheirFixedPoints) {
   BK_ToneShiftLut(150, 120, lut, 256);
   EXPECT_EQ(lut[120], 150);
   EXPECT_EQ(lut[20], 30);  // 150 - 1.2 * 100
-  EXPECT_EQ(lut[250], 255);
+  EXPECT_EQ(lut[255], 255);
   BK_ToneShiftLut(100, 120, lut, 256);
   EXPECT_EQ(lut[20], 0);
 
@@ -109,9 +109,10 @@ TEST(ToneCurves, SplinesPassThroughTheirPoints) {
 }
 
 TEST(ToneCurves, TheHistogramGivesTheBlackPoint) {
-  uint8_t lut[256];
+  uint8_t lut[256] = {};
   ASSERT_EQ(BK_HistogramToneCurve(nullptr, nullptr, 0, 0, lut, 0, 30), 0);
   EXPECT_EQ(lut[77], 77);
+  EXPECT_EQ(lut[255], 255);
   ASSERT_EQ(BK_HistogramToneCurve(nullptr, nullptr, 50, 100, lut, 0, 30), 0);
   EXPECT_EQ(lut[30], 0);
   EXPECT_NEAR(lut[128], 148, 1);
@@ -121,6 +122,7 @@ TEST(ToneCurves, TheHistogramGivesTheBlackPoint) {
   ASSERT_EQ(BK_HistogramToneCurve(nullptr, stage.frame.get(), 0, 100, lut, 1, 30), 0);
   EXPECT_EQ(lut[40], 0);
   EXPECT_GT(lut[43], 0);
+  EXPECT_NEAR(lut[128], 125, 1);  // where blacks rise far, the middle gives way
 }
 
 }  // namespace

@@ -220,14 +220,17 @@ TEST(KitBoxMean, IntegralImage) {
   uint32_t sums[5 * 6], squares[5 * 6];
   for (const int32_t code : {kit::kU8, kit::kS8}) {
     BK_IntegralImage(in.data(), static_cast<uint32_t>(in.pitch()), code, sums, squares, 6, 5, 4);
-    int64_t sum = 0, square = 0;
-    for (int64_t i = 0; i < 6; ++i) {
-      const int64_t value = code == kit::kU8 ? in.At(i % 3, i / 3) : static_cast<int8_t>(in.At(i % 3, i / 3));
-      sum += value;
-      square += value * value;
+    for (const auto& [width, height] : {std::pair{3, 2}, {5, 4}}) {
+      int64_t sum = 0, square = 0;
+      for (int64_t i = 0; i < width * height; ++i) {
+        const uint8_t sample = in.At(i % width, i / width);
+        const int64_t value = code == kit::kU8 ? sample : static_cast<int8_t>(sample);
+        sum += value;
+        square += value * value;
+      }
+      EXPECT_EQ(sums[height * 6 + width], static_cast<uint32_t>(sum));
+      EXPECT_EQ(squares[height * 6 + width], static_cast<uint32_t>(square));
     }
-    EXPECT_EQ(sums[2 * 6 + 3], static_cast<uint32_t>(sum));
-    EXPECT_EQ(squares[2 * 6 + 3], static_cast<uint32_t>(square));
     EXPECT_EQ(sums[0] + sums[5] + sums[6] + sums[12], 0u);
   }
 }

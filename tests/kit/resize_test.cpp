@@ -134,8 +134,11 @@ TEST(KitResize, Double) {
   EXPECT_EQ(out[0] << 24 | out[1] << 16 | out[2] << 8 | out[3], 0x007FFFFF);
   for (int run = 0; run < 300; ++run) {
     Bytes from(PickSide(), PickSide()), to(PickSide(), PickSide());
+    from.Fill([](int64_t, int64_t) { return 200; });
     BK_ResizePlaneDouble(from.data(), from.pitch(), from.width(), from.height(), to.data(), to.pitch(), to.width(),
                          to.height(), static_cast<uint32_t>(run % 2));
+    for (int64_t i = 0; i < to.width() * to.height(); ++i)
+      ASSERT_NEAR(to.At(i % to.width(), i / to.width()), 200, 2) << i;
     to.ExpectSurroundings("double");
   }
 }
