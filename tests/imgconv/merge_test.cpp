@@ -94,7 +94,7 @@ TEST(MergeChange, AddsWhatBothConversionsDifferBy) {
       const Picture source(format, width, 36, 5), before(0x802, width, 36, 6);
       Picture after(before), old(source), now(source), merged(format, width, 36, 7);
       for (int y = 3; y < 30; ++y)
-        for (int x = 60; x < width - 12; ++x) after.desc()->plane[0][y * after.desc()->pitch[0] + x] ^= x * y % 64;
+        for (int x = 70; x < width - 12; ++x) after.desc()->plane[0][y * after.desc()->pitch[0] + x] ^= x * y % 64;
       for (int x = 0; x < 8; ++x) after.desc()->plane[1][9 * after.desc()->pitch[1] + x] ^= 31;
       ASSERT_EQ(0, imgconv::ConvertAny(nullptr, before.desc(), old.desc()));
       ASSERT_EQ(0, imgconv::ConvertAny(nullptr, after.desc(), now.desc()));
