@@ -107,7 +107,7 @@ const Feature kFeatures[] = {
      24},
     {"pupil line", DrawPupilLine, 30, &Means::lash, -1, 57, 12, 24},
     {"brow", [](EyeScene* f, int64_t level) { return EnhanceBrows(f, level); }, 35, &Means::brow, -1, 37, 10, 30},
-    {"dye", DyeBrows, 60, &Means::brow, 0, 37, 10, 30},
+    {"dye", DyeBrows, 30, &Means::brow, 0, 37, 10, 30},
 };
 
 void ExpectOnlyNear(EyeScene* face, const std::vector<uint32_t>& before, const DrawnPicture::Points& points,
@@ -352,16 +352,15 @@ TEST(Eyes, Formulas) {
 
 TEST(Eyes, OneFaceDoesNotStopTheOthers) {
   DrawnPicture picture(820, 820);
-  picture.AddFace(0, 0, 0.8);
-  picture.AddFace(400, 400, 0.8);
+  for (const int i : {0, 1, 2, 3}) picture.AddFace(i % 2 * 400, i / 2 * 400, 0.8);
   EyeScene face(picture, kKitNv21, 0.8 * kIrisRadius);
-  face.context()->face_landmarks[0].count = 0;
+  for (int i = 0; i < 3; ++i) face.context()->face_landmarks[i].count = 0;
   for (const Feature& feature : kFeatures) {
     const std::vector<uint32_t> before = face.Pixels();
     EXPECT_EQ(feature.run(&face, 100), kOk) << feature.name;
     EXPECT_NE(face.Pixels(), before) << feature.name;
   }
-  EXPECT_GT(MeansOf(&face, picture.points[1]).brow, 100);  // dyed blond
+  EXPECT_GT(MeansOf(&face, picture.points[3]).brow, 100);  // dyed blond
   EXPECT_EQ(EyeBright_Process(nullptr, face.image(), face.image()), kErrorInvalidArgument);
   EXPECT_EQ(EyeBright_SetLevels(face.context(), nullptr, nullptr, nullptr), kOk);
   EXPECT_EQ(EyeBright_Process(face.context(), face.image(), face.image()), kErrorInvalidArgument);

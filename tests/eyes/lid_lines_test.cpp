@@ -243,8 +243,9 @@ TEST(LidLines, ColouredLinersTintPackedFrames) {
   const Shape blue(Blue()), black(drawn_makeup::Liner());
   const auto stage = [] { return MakeupStage(Skin({64, 80, 120}), kSide, kSide, Face(), kKitYuyv); };
   const MakeupStage before = stage();
-  MakeupStage tinted = stage(), inked = stage();
+  MakeupStage tinted = stage(), faint = stage(), inked = stage();
   ASSERT_EQ(Draw(kLiner, tinted, &blue, nullptr, 50), kOk);
+  ASSERT_EQ(Draw(kLiner, faint, &blue, nullptr, 20), kOk);
   ASSERT_EQ(Draw(kLiner, inked, &black), kOk);
   const uint32_t skin = before.Yuv(0, 0);
   int full = 0;
@@ -257,6 +258,7 @@ TEST(LidLines, ColouredLinersTintPackedFrames) {
         ++full;  // the skin's brightest channel was 120: blue takes its place
         ASSERT_NEAR(tinted.Rgb(x, y)[2], 120, 6) << x << ", " << y;
         ASSERT_LT(tinted.Rgb(x, y)[0], 12) << x << ", " << y;
+        ASSERT_GT(faint.Rgb(x, y)[0], 40) << x << ", " << y;
       }
     }
   EXPECT_GT(full, 50);

@@ -211,6 +211,9 @@ TEST(Lips, Answers) {
   mask.plane[0] = pixels.data(), mask.pitch[0] = 256;
   EXPECT_EQ(MK_SetFaceMask(context, &mask), kOk);
   EXPECT_EQ(paint(50, 0, 0), -1000);
+  mask.width = mask.height = 127;  // rounded down
+  EXPECT_EQ(MK_SetFaceMask(context, &mask), kOk);
+  EXPECT_EQ(paint(50, 0, 0), kOk);
 
   ImageDesc other = stage.image;
   other.format = 2083;  // bytes Y, U, V

@@ -166,13 +166,12 @@ Face Whole(double dx = 0, double dy = 0) { return {112 - dx, 120 - dy, 1, kSide,
 
 // On video a face keeps its context, and what was made for the frame before.
 TEST(Makeup, FollowsTheFaceFromFrameToFrame) {
-  const Face first = Whole();
+  Face first = Whole();  // with its head tilted
+  for (size_t i = 69; i < 81; ++i) first.picture.points[0][i][1] += 12;
+  first.irises[1].y += 12;
   Face lowered = first;  // both lids, over irises that stay
   for (const size_t lid : {60, 72}) lowered.picture.points[0][lid][1] += 10;
-  Face tilted = first;
-  for (size_t i = 69; i < 81; ++i) tilted.picture.points[0][i][1] += 12;
-  tilted.irises[1].y += 12;
-  for (const Face& next : {Whole(24, -16), lowered, tilted})
+  for (const Face& next : {Whole(24, -16), lowered})
     for (const Feature& feature : kFeatures) {
       MakeupStage before = first.On(), after = next.On(), alone = next.On();
       Wear(feature, next, alone);
