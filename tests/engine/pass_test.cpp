@@ -171,14 +171,14 @@ TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
   EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
 }
 
-// Of two heads the second is turned to the right. Only the first is to become wider.
+// Of five heads the second is turned to the right. The first and the last are to become wider.
 TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
   for (int y = 0; y < kSide; ++y)
     for (int x = 0; x < kSide; ++x) picture.plane[0][y * kSide + x] = static_cast<uint8_t>(4 * x);
   settings.eFaceSlender.state = kStateOn;
-  settings.eFaceSlender.levels[0] = -100;
+  settings.eFaceSlender.levels[0] = settings.eFaceSlender.levels[4] = -100;
   for (int frame = 0; frame < 2; ++frame) {
-    Prepare(2, kFrameVideoStill);
+    Prepare(5, kFrameVideoStill);
     engine->face_yaw[1] = 20;
     for (auto& [x, y] : engine->tracked_landmarks[0].point) x += static_cast<float>(3 * frame);
     for (auto& [x, y] : engine->tracked_landmarks[1].point) x = x > 32 ? 16 + x / 2 : x;
@@ -187,10 +187,10 @@ TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
     EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
     const portrait_ed::PortraitEditor* editor = engine->portrait_editor;
     ASSERT_NE(editor, nullptr);
-    ASSERT_EQ(editor->faces.size(), 2u);
+    ASSERT_EQ(editor->faces.size(), 5u);
     EXPECT_EQ(editor->faces[0]->stabilizer.smoothed.empty(), frame == 0);  // by the frame before
-    EXPECT_FALSE(editor->faces[0]->deformerData->newVertices().empty());
-    EXPECT_TRUE(editor->faces[1]->deformerData->newVertices().empty());
+    for (const int face : {0, 1, 4})
+      EXPECT_EQ(editor->faces[face]->deformerData->newVertices().empty(), face == 1) << face;
     EXPECT_EQ(editor->faces[0]->flip, portrait_ed::Flip::kNone);
     EXPECT_EQ(editor->faces[1]->flip, portrait_ed::Flip::kAcross);
   }

@@ -203,20 +203,17 @@ TEST(Editor, DrawsTurnedHeads) {
   const struct {
     std::vector<Point2f> landmarks;
     const char* feature;
-    bool moves;
-  } cases[] = {{turnedFace(1), "mouth_lengthen_shape", false},
-               {turnedFace(1), "chin_lengthen_shape", true},
-               {turnedFace(2), "chin_lengthen_shape", true},
-               {turnedFace(0), "auto_face_reshape_shape", false},
-               {down, "chin_lengthen_shape", true},
-               {portrait(), "auto_thin_face_shape", true},
-               {portrait(), "auto_beautify_sneses_shape", true}};
+    double farthest;
+  } cases[] = {{turnedFace(0), "nose_augment_shape", 4.2},    {turnedFace(1), "mouth_lengthen_shape", 0},
+               {turnedFace(1), "chin_lengthen_shape", 10.36}, {turnedFace(2), "chin_lengthen_shape", 9.35},
+               {turnedFace(0), "auto_face_reshape_shape", 0}, {down, "chin_lengthen_shape", 3.91},
+               {portrait(), "auto_thin_face_shape", 1.25},    {portrait(), "auto_beautify_sneses_shape", 1.19}};
   for (const auto& c : cases) {
     Scene scene;
     scene.AddFace({{c.feature, 100}});
     std::copy_n(c.landmarks.begin(), kPoints, scene.landmarks.begin());
     EXPECT_EQ(scene.Draw(*editor), 0);
-    EXPECT_EQ(Farthest(*editor) > 0.5, c.moves) << c.feature;
+    EXPECT_NEAR(Farthest(*editor), c.farthest, 0.05) << c.feature;
   }
 }
 
@@ -228,7 +225,7 @@ TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
     float pitch;
     double photo, video;
   } cases[] = {{{{"auto_face_reshape_shape", 100}}, -8, 1.9, 1.9},
-               {{{"auto_face_reshape_shape", 50}}, -8, 0.95, 0.95},
+               {{{"auto_face_reshape_shape", 45}}, -8, 0.86, 0.86},
                {{{"auto_face_reshape_shape", 50}, {"chin_lengthen_shape", 100}}, -8, 2.96, 2.96},
                {{{"chin_lengthen_shape", -50}}, -8, 1.95, 1.95},
                {{{"chin_lengthen_shape", 100}}, 10, 2.04, 2.04},
@@ -344,7 +341,7 @@ TEST(Editor, FacesDontShareAnything) {
     both.AddFace({}, {-178, 0});  // cut off by the edge, and left as it is
     const Editor one = Create(), two = Create();
     ASSERT_EQ(earlier.Draw(*two, mode), 0);
-    for (int frame = 0; frame < 2; ++frame) {
+    for (int frame = 0; frame < 3; ++frame) {
       ASSERT_EQ(alone.Draw(*one, mode), 0);
       ASSERT_EQ(both.Draw(*two, mode), 0);
       std::rotate(both.landmarks.begin(), both.landmarks.end() - kPoints, both.landmarks.end());
