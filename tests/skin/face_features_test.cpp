@@ -598,6 +598,7 @@ TEST(SkinFacesSlow, FacesMayReachOutOfTheFrame) {
         Draw(picture, &scene);
         const int64_t levels[10] = {100};
         EXPECT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
+        EXPECT_TRUE(scene.GapsHold());
       }
     }
 }

@@ -41,6 +41,15 @@ class Scene {
   BK_Image& frame() { return *frame_; }
   int Luma(int64_t x, int64_t y) const { return static_cast<int>(BK_GetPixel(frame_.get(), x, y) >> 16); }
   uint32_t Pixel(int64_t x, int64_t y) const { return BK_GetPixel(frame_.get(), x, y); }
+  // False when something was written behind the rows.
+  bool GapsHold() const {
+    BK_Image whole = *frame_;
+    whole.width += kGap;
+    for (int y = 0; y < whole.height; ++y)
+      for (int x = frame_->width; x < whole.width; ++x)
+        if (BK_GetPixel(&whole, x, y) != 0x808080) return false;
+    return true;
+  }
   void SetLuma(const std::function<int(int, int)>& luma) {
     for (int y = 0; y < frame_->height; ++y)
       for (int x = 0; x < frame_->width; ++x)
