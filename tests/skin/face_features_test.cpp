@@ -271,24 +271,31 @@ TEST(EyeBags, BothEyesGetLighter) {
   struct {
     int mode;
     uint32_t format;
-    int x, y, scale;  // of the face; the last fills a selfie
+    int x, y, scale;  // of the face
     double least;
-  } const kCases[] = {{1, kKitYuyv, 0, 0, 2, 10}, {0, kKitNv21, 0, 0, 2, 6}, {1, kKitNv21, -900, -950, 6, 10}};
+  } const kCases[] = {{1, kKitYuyv, 0, 0, 2, 10},
+                      {0, kKitNv21, 0, 0, 2, 6},
+                      {1, kKitNv21, -900, -950, 6, 10},  // a selfie
+                      {1, kKitNv21, -560, 0, 2, 10}};    // the picture ends between the eyes
   for (const auto& [mode, format, left, top, scale, least] : kCases) {
     SCOPED_TRACE(testing::Message() << mode << " " << scale);
     DrawnPicture picture(kWidth, kHeight);
     picture.AddFace(left, top, scale);
     const Point bags[] = {Between(picture, 66, 93, 0.15), Between(picture, 78, 99, 0.15)};
     for (const Point& bag : bags) AddSpot(&picture, bag[0], bag[1], 20 * scale, 25);
-    Scene scene(format, kWidth, kHeight, FacesOf(picture));
+    std::vector<SceneFace> faces = FacesOf(picture);
+    for (std::array<float, 2>& point : faces[0].points) point[0] = std::max(point[0], 0.0f);  // as the engine has them
+    const int first = bags[0][0] < 0 ? 1 : 0;
+    Scene scene(format, kWidth, kHeight, faces);
     Draw(picture, &scene);
-    const double before[2] = {StatsAround(scene, bags[0], 0, 8).mean, StatsAround(scene, bags[1], 0, 8).mean};
+    double before[2] = {};
+    for (int i = first; i < 2; ++i) before[i] = StatsAround(scene, bags[i], 0, 8).mean;
     const std::vector<uint8_t> untouched = scene.LumaCopy();
     const int64_t levels[10] = {60}, modes[10] = {mode};
     EXPECT_EQ(Depouch_SetLevels(scene.context(), levels), 0);
     EXPECT_EQ(Depouch_SetModes(scene.context(), modes), 0);
     ASSERT_EQ(Depouch_Process(scene.context(), scene.image(), scene.image()), kOk);
-    for (int i = 0; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + least) << i;
+    for (int i = first; i < 2; ++i) EXPECT_GT(StatsAround(scene, bags[i], 0, 8).mean, before[i] + least) << i;
     if (mode == 0) continue;
     int64_t darker = 0;  // by one level already it would show as a box round the eye
     for (size_t i = 0; i < untouched.size(); ++i) darker += scene.Luma(i % kWidth, i / kWidth) < untouched[i];
