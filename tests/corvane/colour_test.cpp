@@ -17,9 +17,9 @@ int Distance(uint32_t a, uint32_t b) {
 
 TEST(SkinColour, IsThatOfTheLargestFace) {
   for (const uint32_t format : {kKitNv21, kKitNv12, kKitI420, kKitYuyv}) {
-    DrawnPicture picture(1024, 512);
+    DrawnPicture picture(512, 1024);
     picture.AddFace(40, 100, 0.5, 0xF0C8B0);
-    picture.AddFace(500, 0, 1, 0xC08868);
+    picture.AddFace(0, 500, 1, 0xC08868);
     Stage stage(picture, format, kCorvaneFaceless);
     uint32_t expected, colour = 0, histogram[256];
     BK_RgbToYuv(0xC08868, &expected);
@@ -57,9 +57,9 @@ TEST(SkinColour, HasAValueWithoutSkin) {
 }
 
 TEST(FaceBrightness, IsMeasuredInsideTheContourOfTheLargestFace) {
-  DrawnPicture picture(1024, 1024);
-  picture.AddFace(0, 860, 0.3, 0x4B2D23);
-  picture.AddFace(0, 0, 2);
+  DrawnPicture picture(768, 1280);
+  picture.AddFace(0, 0, 0.3, 0x4B2D23);
+  picture.AddFace(0, 500, 1.5);
   Stage stage(picture);
   const CorvaneFaceInput faces = stage.Faces();
   uint32_t skin, brightness = 0;

@@ -80,14 +80,14 @@ TEST(CorvaneRegions, TheirLumaComesFromEveryLayout) {
 
 // Faces half outside each edge, one too small for the scale, one without points: the good one is treated all the same.
 TEST(CorvaneRegions, OneBadFaceDoesNotStopTheOthers) {
-  DrawnPicture picture(1600, 1200);
+  DrawnPicture picture(1200, 1600);
   picture.AddFace(20, 30, 0.05);
   picture.AddFace(-250, 400, 1);
-  picture.AddFace(1350, 400, 1);
+  picture.AddFace(950, 400, 1);
   picture.AddFace(200, -230, 1);
-  picture.AddFace(300, 1015, 1);
-  picture.AddFace(700, 400, 1);
-  picture.Fill(ShadowOfTheNose(700, 400, 1), 0xA07050);
+  picture.AddFace(700, 1415, 1);
+  picture.AddFace(350, 1070, 1);
+  picture.Fill(ShadowOfTheNose(350, 1070, 1), 0xA07050);
   Stage stage(picture);
   stage.landmarks[1].count = 0;
   ASSERT_EQ(stage.Set(), 0);
@@ -97,7 +97,7 @@ TEST(CorvaneRegions, OneBadFaceDoesNotStopTheOthers) {
       OwnedPlane mask = stage.FullMask(k);
       ASSERT_EQ(row.cut(stage.context, stage.frame.get(), mask.get(), k, kLevels), 0) << row.name << k;
       if (k < 8) {
-        EXPECT_LT(mask->data[(400 + row.y) / k * mask->pitch + (700 + row.x) / k], 200) << row.name << k;
+        EXPECT_LT(mask->data[(1070 + row.y) / k * mask->pitch + (350 + row.x) / k], 200) << row.name << k;
       }
     }
   }
@@ -144,20 +144,25 @@ TEST(CorvaneRegions, BrowMasksFollowTheHair) {
 }
 
 TEST(EyeBands, TurnWithTheHead) {
-  constexpr kit::Point kEye[3] = {{160, 100}, {190, 112}, {220, 104}};
-  constexpr int32_t kSide = 400;
+  constexpr kit::Point kEye[3] = {{160, 600}, {190, 612}, {220, 604}};
+  constexpr int32_t kWidth = 400, kHeight = 800;
   kit::Point turned[3];
-  std::transform(kEye, kEye + 3, turned, [](kit::Point p) -> kit::Point { return {kSide - p.y, p.x}; });
-  const auto outline = [](const kit::Point eye[3]) {
-    return corvane::EyeBandOutline(nullptr, eye, kSide, kSide, false, {0.05f, 0.35f, 0.4f});
-  };
-  const MemBlock<kit::Point> upright = outline(kEye), lying = outline(turned);
+  std::transform(kEye, kEye + 3, turned, [](kit::Point p) -> kit::Point { return {kHeight - p.y, p.x}; });
+  constexpr corvane::EyeBandShape kShape = {0.05f, 0.35f, 0.4f};
+  const MemBlock<kit::Point> upright = corvane::EyeBandOutline(nullptr, kEye, kWidth, kHeight, false, kShape),
+                             lying = corvane::EyeBandOutline(nullptr, turned, kHeight, kWidth, false, kShape);
   ASSERT_GT(upright.size(), 10);
   ASSERT_EQ(upright.size(), lying.size());
   for (int64_t i = 0; i < upright.size(); ++i) {
-    EXPECT_NEAR(lying[i].x, kSide - upright[i].y, 1) << i;
+    EXPECT_NEAR(lying[i].x, kHeight - upright[i].y, 1) << i;
     EXPECT_NEAR(lying[i].y, upright[i].x, 1) << i;
   }
+  const OwnedImage frame(nullptr, kKitGrey, kWidth, kHeight);
+  corvane::EyeBand band;
+  ASSERT_EQ(corvane::CutEyeBand(nullptr, *frame, upright, &band), 0);
+  ASSERT_TRUE(band.mask);
+  const kit::Rect& at = band.mask->rect;
+  EXPECT_EQ(band.mask->data[(626 - at.top) * band.mask->pitch + 190 - at.left], 250);
 }
 
 TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
@@ -192,11 +197,11 @@ TEST(CorvaneLevels, TheLargestBecomes100) {
 }
 
 TEST(CorvaneLevels, EveryFaceHasItsOwn) {
-  DrawnPicture picture(1024, 512);
-  picture.AddFace(500, 0, 1);
-  picture.AddFace(0, 0, 0.5);
-  picture.AddFace(492, 299, 0.5);  // the child, before the first one's shoulder
-  picture.AddFace(0, 256, 0.5);    // another, below the second one
+  DrawnPicture picture(1024, 1400);
+  picture.AddFace(500, 888, 1);
+  picture.AddFace(0, 888, 0.5);
+  picture.AddFace(492, 1187, 0.5);  // the child, before the first one's shoulder
+  picture.AddFace(0, 1144, 0.5);    // another, below the second one
   Stage stage(picture, kKitNv21, kCorvaneFaceless);
   ASSERT_EQ(stage.Prepare(), 0);
   const int64_t k = stage.context->work_scale;
@@ -208,7 +213,7 @@ TEST(CorvaneLevels, EveryFaceHasItsOwn) {
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), all), 0);
   const BK_Plane& skin = stage.context->skin_mask;
   for (int64_t i = 0; i < skin.width; ++i) {
-    const int64_t y = skin.height / 2;
+    const int64_t y = 3 * skin.height / 4;
     ASSERT_EQ(mask->data[y * mask->pitch + i], (skin.data[y * skin.pitch + i] * 102 + 128) >> 8);
   }
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), parents), 0);

@@ -20,8 +20,10 @@ struct Samples {
 };
 
 TEST(SkinSamples, AreCollectedOnSkinOnly) {
-  Stage stage(OneFace());
-  const int32_t face[4] = {121, 130, 391, 393}, sky[4] = {0, 0, 100, 60};
+  DrawnPicture picture(512, 1024);
+  picture.AddFace(0, 512, 1);
+  Stage stage(picture);
+  const int32_t face[4] = {121, 642, 391, 905}, sky[4] = {0, 0, 100, 60};
   Samples samples;
   ASSERT_EQ(BK_CollectSkinSamples(stage.frame.get(), face, &samples.list, 2), 0);
   EXPECT_GT(samples.list.count, 40);
@@ -49,15 +51,15 @@ TEST(SkinSamples, OutliersGo) {
 }
 
 TEST(FaceMask, KeepsWhatTouchesTheMiddle) {
-  OwnedPlane mask(nullptr, 100, 80), kept(nullptr, 100, 80);
+  OwnedPlane mask(nullptr, 74, 110), kept(nullptr, 74, 110);
   BK_PlaneFill(mask.get(), 0);
   const auto block = [&](int x0, int y0, int x1, int y1, int value) {
     for (int y = y0; y < y1; ++y) std::memset(mask->data + y * mask->pitch + x0, value, static_cast<size_t>(x1 - x0));
   };
-  block(30, 20, 60, 60, 200);  // the face
-  block(66, 30, 72, 40, 200);  // near, but apart
-  block(40, 30, 44, 34, 14);   // too weak
-  const int32_t face[4] = {30, 20, 60, 60}, thin[4] = {44, 20, 46, 60};
+  block(30, 65, 60, 105, 200);  // the face
+  block(66, 75, 72, 85, 200);   // near, but apart
+  block(40, 75, 44, 79, 14);    // too weak
+  const int32_t face[4] = {30, 65, 60, 105}, thin[4] = {44, 65, 46, 105};
   ASSERT_EQ(BK_KeepFaceConnectedMask(nullptr, mask.get(), kept.get(), face), 0);
   const std::vector<uint8_t> bytes = BytesOf(*kept);
   EXPECT_EQ(std::accumulate(bytes.begin(), bytes.end(), 0) / 200, 30 * 40 - 16);
