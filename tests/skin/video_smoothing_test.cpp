@@ -49,7 +49,7 @@ TEST(SkinVideoSmoothing, FramesWithoutSkinGetTheirTone) {
   for (int64_t mode = 0; mode < 4; ++mode) {
     int luma[2];
     for (const uint32_t shadow : {0, 100}) {
-      Scene scene(kKitNv21, 648, 488, {}, kVideoMode);
+      Scene scene(kKitNv21, 646, 486, {}, kVideoMode);
       scene.SetLuma([](int x, int) { return x / 200 == 1 ? 128 : 50; });
       const int64_t level = 35;
       SkinSoften_SetMode(scene.ContextWithSkin(0), mode);
@@ -57,7 +57,7 @@ TEST(SkinVideoSmoothing, FramesWithoutSkinGetTheirTone) {
       EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, shadow, 0, 0, 0, 0, 1), kOk);
       ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
       luma[shadow != 0] = scene.Luma(0, 0);
-      EXPECT_NEAR(scene.Luma(647, 487), scene.Luma(0, 0), 3) << mode;
+      EXPECT_NEAR(scene.Luma(645, 485), scene.Luma(0, 0), 3) << mode;
     }
     EXPECT_GT(luma[0], 60) << mode;
     EXPECT_LT(luma[1], 50) << mode;

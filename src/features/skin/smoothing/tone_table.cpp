@@ -25,17 +25,19 @@ void SkinSoften_DecimateBuffer(const BK_Plane& source, int64_t shift, BK_Plane* 
   }
 }
 
-// Columns and rows beyond the last whole group of four stay.
+// Columns and rows that the neighbourhood doesn't reach go by its last ones.
 template <int kShift>
 void ApplyRows(const SkinSoftenTable table, const BK_Plane& guide, const BK_Plane& luma, int64_t top, int64_t bottom) {
+  const int64_t reached = std::min(luma.width, guide.width << kShift) & ~int64_t{3};
   for (int64_t y = top; y < bottom; ++y) {
-    const uint8_t* near = guide.data + (y >> kShift) * guide.pitch;
+    const uint8_t* near = guide.data + std::min(y >> kShift, guide.height - 1) * guide.pitch;
     uint8_t* row = luma.data + y * luma.pitch;
-    for (int64_t group = 0; group < luma.width / 4; ++group, row += 4, near += 4 >> kShift) {
+    for (int64_t x = 0; x < reached; x += 4) {
       uint8_t out[4];
-      for (int i = 0; i < 4; ++i) out[i] = table[near[i >> kShift]][row[i]];
-      std::memcpy(row, out, 4);
+      for (int i = 0; i < 4; ++i) out[i] = table[near[(x >> kShift) + (i >> kShift)]][row[x + i]];
+      std::memcpy(row + x, out, 4);
     }
+    for (int64_t x = reached; x < luma.width; ++x) row[x] = table[near[std::min(x >> kShift, guide.width - 1)]][row[x]];
   }
 }
 
@@ -58,7 +60,7 @@ struct Spline {
 void skin_soften::ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& guide, int64_t shift,
                              const BK_Plane& luma) {
   const auto rows = shift == 0 ? ApplyRows<0> : shift == 1 ? ApplyRows<1> : ApplyRows<2>;
-  kit::RunStripes(pool, luma.height & ~int64_t{3}, 1,
+  kit::RunStripes(pool, luma.height, 1,
                   [&](int64_t, int64_t top, int64_t bottom) { rows(table, guide, luma, top, bottom); });
 }
 
@@ -145,12 +147,13 @@ Result SkinSoften_LocalMeanLut(TMemHandle memory, BK_ThreadPool* pool, const BK_
   }
   int32_t shift = 0;
   while (int64_t{1} << shift < scale) ++shift;
-  return kit::RunStripes(pool, luma->height & ~int64_t{3}, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
+  return kit::RunStripes(pool, luma->height, 1, [&](int64_t, int64_t top, int64_t bottom) -> Result {
     for (int64_t y = top; y < bottom; ++y) {
-      const uint8_t *mean = large->data + y * large->pitch, *weight = mask->data + (y >> shift) * mask->pitch;
+      const uint8_t *mean = large->data + y * large->pitch,
+                    *weight = mask->data + std::min(y >> shift, mask->height - 1) * mask->pitch;
       uint8_t* row = luma->data + y * luma->pitch;
-      for (int64_t x = 0; x < (luma->width & ~int64_t{3}); ++x) {
-        const int32_t m = weight[x >> shift];
+      for (int64_t x = 0; x < luma->width; ++x) {
+        const int32_t m = weight[std::min(x >> shift, mask->width - 1)];
         row[x] = static_cast<uint8_t>((row[x] * (256 - m) + m * table[mean[x]][row[x]]) >> 8);
       }
     }

@@ -27,8 +27,7 @@ Result SkinSoften_BuildLut2D(TMemHandle memory, int64_t level, int64_t brightnes
 
 namespace skin_soften {
 
-// Looks up every pixel of `luma`, in place, with its neighbourhood at 1 / 2^shift (0 to 2) of the size. Only whole
-// groups of four columns and rows.
+// Looks up every pixel of `luma`, in place, with its neighbourhood at 1 / 2^shift (0 to 2) of the size.
 void ApplyLut2D(BK_ThreadPool* pool, const SkinSoftenTable table, const BK_Plane& neighbourhood, int64_t shift,
                 const BK_Plane& luma);
 
