@@ -120,6 +120,7 @@ TEST_F(Pass, WithoutFacesOnlyWhatNeedsNone) {
 
 // A hand before the left half of a grey face.
 TEST_F(Pass, WhatCoversAFaceStaysUnpainted) {
+  picture.width = 40;  // the mouth lies lower
   Prepare(1);
   EngineLandmarks& face = engine->feature_landmarks[0];
   for (int i = 0; i < face.count; ++i) face.hidden[i] = face.point[i][0] < kSide / 2;
