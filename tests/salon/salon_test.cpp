@@ -353,11 +353,17 @@ TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
     EXPECT_NE(kOk, photo.Retouch(50, model));
     EXPECT_TRUE(before == photo.pixels);
   }
-  {  // what damaged weights can give
-    const StandIn broken([](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
-      std::fill_n(out, int64_t{4} * width * height, NAN);
-      return kOk;
-    });
+  const nn::PictureNetDouble broken[] = {
+      [](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
+        std::fill_n(out, int64_t{4} * width * height, NAN);  // what damaged weights can give
+        return kOk;
+      },
+      [](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
+        std::fill_n(out, int64_t{4} * width * height, 0.0f);
+        return kErrorGeneral;
+      }};
+  for (const nn::PictureNetDouble one : broken) {
+    const StandIn network(one);
     EXPECT_NE(kOk, photo.Retouch(50, std::vector<uint8_t>(8)));
     EXPECT_TRUE(before == photo.pixels);
   }
