@@ -183,6 +183,16 @@ TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
   }
 }
 
+TEST(Marks, StandOutFromTheSkinAround) {
+  OwnedPlane luma(nullptr, 40, 90), skin(nullptr, 40, 90), contrast(nullptr, 40, 90);
+  BK_PlaneFill(luma.get(), 150);
+  BK_PlaneFill(skin.get(), 255);
+  luma->data[80 * luma->pitch + 20] = 110;
+  ASSERT_EQ(marks::LocalContrast(nullptr, *luma, *skin, contrast.get()), 0);
+  EXPECT_NEAR(contrast->data[80 * contrast->pitch + 20], 128 - 40, 1);
+  EXPECT_NEAR(contrast->data[78 * contrast->pitch + 20], 128, 1);
+}
+
 TEST(CorvaneLevels, TheLargestBecomes100) {
   const int64_t levels[2] = {50, 25}, none[2] = {0, 0};
   int64_t out[2] = {7, 7};
