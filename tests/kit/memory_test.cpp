@@ -32,6 +32,7 @@ TEST(KitMemory, MayRunOut) {
          return BK_DetectEdges(nullptr, photo.data(), photo.pitch(), nullptr, 0, large.data(), large.pitch(), 64, 64);
        }},
       {"enlarged", [&] { return BK_ResizePlane(nullptr, nullptr, &weights, &enlarged, 2); }},
+      {"resized", [&] { return BK_ResizePlane(nullptr, nullptr, &weights, &enlarged, 1); }},
       {"stripes",
        [] {
          return kit::RunStripes(nullptr, 40, 1, nullptr, 1 << 16, [](int64_t, int64_t, int64_t, TMemHandle memory) {
