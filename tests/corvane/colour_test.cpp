@@ -17,9 +17,9 @@ int Distance(uint32_t a, uint32_t b) {
 
 TEST(SkinColour, IsThatOfTheLargestFace) {
   for (const uint32_t format : {kKitNv21, kKitNv12, kKitI420, kKitYuyv}) {
-    DrawnPicture picture(512, 1024);
-    picture.AddFace(40, 100, 0.5, 0xF0C8B0);
-    picture.AddFace(0, 500, 1, 0xC08868);
+    DrawnPicture picture(1028, 2048);
+    picture.AddFace(80, 200, 1, 0xF0C8B0);
+    picture.AddFace(0, 1000, 2, 0xC08868);
     Stage stage(picture, format, kCorvaneFaceless);
     uint32_t expected, colour = 0, histogram[256];
     BK_RgbToYuv(0xC08868, &expected);

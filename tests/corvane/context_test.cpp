@@ -134,10 +134,10 @@ TEST(Corvane, FindsTheSkinOfADrawnFaceByColour) {
 }
 
 TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
-  DrawnPicture picture(320, 960);
-  picture.rects.push_back({270, 900, 320, 950});  // the wall
+  DrawnPicture picture(840, 2520);
+  picture.rects.push_back({720, 2370, 830, 2480});  // the wall
   picture.points.push_back({});
-  for (const int top : {0, 320, 640}) picture.AddFace(0, top, 0.625);  // found, half found, missed
+  for (const int top : {0, 840, 1680}) picture.AddFace(0, top, 1.64);  // found, half found, missed
   const NetworkDouble network([](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
     std::fill_n(out, width * height, 0.5f);
     std::fill_n(out + width * height, width * height / 2, 1.0f);

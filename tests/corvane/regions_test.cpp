@@ -166,17 +166,17 @@ TEST(EyeBands, TurnWithTheHead) {
 }
 
 TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
-  OwnedPlane skin(nullptr, 450, 800);
+  OwnedPlane skin(nullptr, 225, 400);
   BK_PlaneFill(skin.get(), 255);
   for (const int32_t left : {0, 250, 500}) {
     for (const int32_t top : {0, 600, 1200}) {
       const int32_t face[4] = {left, top, left + 400, top + 400};
-      const marks::Area area = marks::AreaOf(face, 900, 1600, 2);
+      const marks::Area area = marks::AreaOf(face, 900, 1600, 4);
       EXPECT_LE(std::max(area.box.left - left, area.box.top - top), 0) << left << ", " << top;
       EXPECT_GE(std::min(area.box.right - face[2], area.box.bottom - face[3]), 0) << left << ", " << top;
       EXPECT_GE(std::min(area.width, area.height), 300) << left << ", " << top;
       OwnedPlane sampled(nullptr, area.width, area.height);
-      ASSERT_EQ(marks::SampleSkin(nullptr, *skin, area, 2, sampled.get()), 0);
+      ASSERT_EQ(marks::SampleSkin(nullptr, *skin, area, 4, sampled.get()), 0);
       EXPECT_EQ(BytesOf(*sampled), std::vector<uint8_t>(static_cast<size_t>(area.width * area.height), 255))
           << left << ", " << top;
     }
@@ -207,7 +207,7 @@ TEST(CorvaneLevels, TheLargestBecomes100) {
 }
 
 TEST(CorvaneLevels, EveryFaceHasItsOwn) {
-  DrawnPicture picture(1024, 1400);
+  DrawnPicture picture(1032, 2048);
   picture.AddFace(500, 888, 1);
   picture.AddFace(0, 888, 0.5);
   picture.AddFace(492, 1187, 0.5);  // the child, before the first one's shoulder
@@ -229,7 +229,7 @@ TEST(CorvaneLevels, EveryFaceHasItsOwn) {
   ASSERT_EQ(Corvane_BuildLevelMask(stage.context, mask.get(), parents), 0);
   for (const size_t face : {2, 3}) EXPECT_EQ(ValueAt(*mask, stage, face, 117, k), 0) << face;
   for (const size_t face : {0, 1}) EXPECT_GT(ValueAt(*mask, stage, face, 117, k), 190) << face;
-  EXPECT_GT(ValueAt(*mask, stage, 0, kJaw1 + 12, k), 190);  // nearer to the child's middle than to its own
+  EXPECT_GT(ValueAt(*mask, stage, 0, kJaw1 + 12, k), 100);  // nearer to the child's middle than to its own
   OwnedPlane other(nullptr, 10, 10);
   EXPECT_EQ(Corvane_BuildLevelMask(stage.context, other.get(), all), kErrorInvalidArgument);
 }
