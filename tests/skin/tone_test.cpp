@@ -205,27 +205,29 @@ TEST(AutoSkinTone, AFrameWithoutMemoryLeavesTheBlackLevelAlone) {
 }
 
 TEST(Foundation, LeavesTeethAndEyesAlone) {
-  DrawnPicture picture(1024, 1024);
-  picture.AddFace(0, 0, 2);
-  Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
-  Draw(picture, &scene);
-  const auto centre = [&](int a, int b) {
-    const auto& p = picture.points[0];
-    return std::array{static_cast<int>(p[a][0] + p[b][0]) / 2, static_cast<int>(p[a][1] + p[b][1]) / 2};
-  };
-  const auto mouth = centre(93, 99), eye = centre(57, 63), cheek = centre(63, 93);
-  const auto at = [&](const std::array<int, 2>& p) { return scene.Pixel(p[0], p[1]); };
-  const uint32_t before[3] = {at(mouth), at(eye), at(cheek)};
-  const int64_t levels[10] = {100};
-  EXPECT_EQ(Foundation_SetParams(scene.ContextWithSkin(255), 0xABD7EF, levels, 0), 0);
-  ASSERT_EQ(Foundation_Process(scene.context(), scene.image()), kOk);
-  const auto distance = [](uint32_t a, uint32_t b) {
-    int sum = 0;
-    for (int shift = 0; shift < 24; shift += 8)
-      sum += std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255));
-    return sum;
-  };
-  EXPECT_LE(distance(at(mouth), before[0]), 10);  // the lips' mask is soft: three levels a component
-  EXPECT_LE(distance(at(eye), before[1]), 4);
-  EXPECT_GT(distance(at(cheek), before[2]), 15);
+  for (const int scale : {2, 4}) {
+    DrawnPicture picture(512 * scale, 512 * scale);
+    picture.AddFace(0, 0, scale);
+    Scene scene(kKitNv21, 512 * scale, 512 * scale, FacesOf(picture));
+    Draw(picture, &scene);
+    const auto centre = [&](int a, int b) {
+      const auto& p = picture.points[0];
+      return std::array{static_cast<int>(p[a][0] + p[b][0]) / 2, static_cast<int>(p[a][1] + p[b][1]) / 2};
+    };
+    const auto mouth = centre(93, 99), eye = centre(57, 63), cheek = centre(63, 93);
+    const auto at = [&](const std::array<int, 2>& p) { return scene.Pixel(p[0], p[1]); };
+    const uint32_t before[3] = {at(mouth), at(eye), at(cheek)};
+    const int64_t levels[10] = {100};
+    EXPECT_EQ(Foundation_SetParams(scene.ContextWithSkin(255), 0xABD7EF, levels, 0), 0);
+    ASSERT_EQ(Foundation_Process(scene.context(), scene.image()), kOk);
+    const auto distance = [](uint32_t a, uint32_t b) {
+      int sum = 0;
+      for (int shift = 0; shift < 24; shift += 8)
+        sum += std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255));
+      return sum;
+    };
+    EXPECT_LE(distance(at(mouth), before[0]), 10);  // the lips' mask is soft: three levels a component
+    EXPECT_LE(distance(at(eye), before[1]), 4);
+    EXPECT_GT(distance(at(cheek), before[2]), 15);
+  }
 }

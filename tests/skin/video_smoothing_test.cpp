@@ -22,11 +22,13 @@ TEST(SkinToneTable, WeightsHaveTheirShape) {
   }
 }
 
+// Mode 3 spares what is no skin.
 TEST(SkinVideoSmoothing, TakesDetailByLevel) {
   struct {
-    int64_t level;
+    int64_t mode, level;
+    uint8_t skin;
     double left;
-  } const kCases[] = {{35, 0.72}, {100, 0.1}};
+  } const kCases[] = {{0, 35, 255, 0.72}, {0, 100, 255, 0.1}, {3, 35, 255, 0.66}, {3, 35, 0, 0.86}};
   constexpr int kWidth = 1280, kHeight = 720;
   const Field detail = Structures(kWidth, kHeight, 2);
   for (const auto& row : kCases)
@@ -35,12 +37,12 @@ TEST(SkinVideoSmoothing, TakesDetailByLevel) {
       scene.SetLuma([&](int x, int y) {
         return static_cast<int>(std::lround(165 + detail[static_cast<size_t>(y) * kWidth + x]));
       });
-      SkinSoften_SetMode(scene.context(), 0);
+      SkinSoften_SetMode(scene.ContextWithSkin(row.skin), row.mode);
       EXPECT_EQ(SkinSoften_SetLevels(scene.context(), &row.level), 0);
       scene.context()->settings.Of<SkinToneParams>().softenHandOver = 1;
       ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
       EXPECT_EQ(scene.context()->settings.Of<SkinToneParams>().softenHandOver, 0);
-      EXPECT_NEAR(ShareLeft(detail, scene.LumaCopy()), row.left, 0.06) << "level " << row.level;
+      EXPECT_NEAR(ShareLeft(detail, scene.LumaCopy()), row.left, 0.06) << row.mode << " level " << row.level;
     }
 }
 
