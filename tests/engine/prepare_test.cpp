@@ -70,6 +70,7 @@ TEST_F(Prepare, OneFaceWithoutLandmarksCostsOnlyItself) {
 }
 
 TEST_F(Prepare, FacesAreHeldInsideThePicture) {
+  picture.width = 40;  // faces may lie lower
   faces.rect[0] = {-5, -7, 90, 64};
   points[0][3][0] = -4;
   points[0][4][1] = 99;
@@ -77,7 +78,7 @@ TEST_F(Prepare, FacesAreHeldInsideThePicture) {
   ASSERT_EQ(Run(12), 0);
   EXPECT_EQ(view.count, 10);
   EXPECT_EQ(view.rects[0].left, 0);
-  EXPECT_EQ(view.rects[0].right, 63);
+  EXPECT_EQ(view.rects[0].right, 39);
   EXPECT_EQ(view.rects[0].bottom, 63);
   EXPECT_EQ(view.landmarks[0].count, 154);
   EXPECT_EQ(view.landmarks[0].points[3][0], -4);
