@@ -139,6 +139,7 @@ TEST(Attributes, FacesAreCutOutLevel) {
   EXPECT_EQ(-14, face::EyeAngle(1, {100, 200, 140, 210}));
   EXPECT_EQ(0, face::EyeAngle(1, {140, 200, 100, 200}));
   EXPECT_EQ(90, face::EyeAngle(2, {100, 200, 100, 160}));
+  EXPECT_EQ(75, face::EyeAngle(2, {100, 200, 110, 160}));
   EXPECT_EQ(270, face::EyeAngle(3, {100, 200, 100, 160}));
   EXPECT_EQ(180, face::EyeAngle(4, {100, 200, 140, 200}));
   // A face that leans counts as the nearest of the four.
