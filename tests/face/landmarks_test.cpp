@@ -244,7 +244,7 @@ TEST(Landmarks, HiddenPartsAreLeftAlone) {
     for (const bool above : {false, true}) {
       for (const int hidden : {c.most, c.most + 1}) {
         FakeNetworks networks;
-        networks.boxes = {{1, 0.9f, 0.2f, 0.2f, 0.8f, 0.8f}};
+        networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.9f, 0.9f}};  // its crops reach beyond the picture
         networks.answer = [&](Net net, const void*, float* const* out) {
           for (int i = 0; net == Net::kMain && i < hidden; ++i) out[2][c.last - i] = c.limit + (above ? 0.01f : -0.01f);
         };
