@@ -72,6 +72,7 @@ TEST_F(Prepare, OneFaceWithoutLandmarksCostsOnlyItself) {
 TEST_F(Prepare, FacesAreHeldInsideThePicture) {
   picture.width = 40;  // faces may lie lower
   faces.rect[0] = {-5, -7, 90, 64};
+  faces.rect[1] = {10, 45, 30, 60};
   points[0][3][0] = -4;
   points[0][4][1] = 99;
   sets[0].count = 400;  // the store holds 154
@@ -80,6 +81,7 @@ TEST_F(Prepare, FacesAreHeldInsideThePicture) {
   EXPECT_EQ(view.rects[0].left, 0);
   EXPECT_EQ(view.rects[0].right, 39);
   EXPECT_EQ(view.rects[0].bottom, 63);
+  EXPECT_EQ(view.rects[1].top, 45);
   EXPECT_EQ(view.landmarks[0].count, 154);
   EXPECT_EQ(view.landmarks[0].points[3][0], -4);
   EXPECT_EQ(engine->feature_landmarks[0].point[3][0], 0);
