@@ -464,6 +464,7 @@ TEST(ImageObject, LetsNoExceptionOut) {
 TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
   const FaceFindings found = OneFace(200);
   const Object object = Make(&found);
+  static std::atomic<int> rounds{0};
   std::atomic<bool> stop{false};
   std::thread setter([&] {
     const DefaultLevelTable table = {};
@@ -474,11 +475,18 @@ TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
       object->AddRef();
       object->Release();
       EXPECT_GE(object->GetFeatureLevel(201), 0);
+      ++rounds;
     }
+  });
+  engine::SetTestStep([](ImageDesc&) {  // nobody's slider waits for a picture
+    const int before = rounds;
+    for (int i = 0; i < 10000 && rounds < before + 2; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_GE(rounds, before + 2);
   });
   for (int i = 0; i < 20; ++i) {
     TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
     EXPECT_EQ(Process(object, picture, picture), 0);
+    engine::SetTestStep(nullptr);
   }
   stop = true;
   setter.join();

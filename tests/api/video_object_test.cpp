@@ -111,6 +111,8 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
   EXPECT_EQ(Process(object, Frame(1), other), kErrorOtherWidth);
   EXPECT_EQ(Process(object, Frame(1), out), 0);
   EXPECT_EQ(out.desc.plane[0][0], 0);
+  object->ResetPipeline();
+  EXPECT_EQ(Process(object, wide, wide_out), 2);
   EXPECT_EQ(object->Init(), 5);
   EXPECT_EQ(object->Uninit(), 0);
   EXPECT_EQ(object->Uninit(), 5);
