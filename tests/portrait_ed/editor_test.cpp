@@ -187,12 +187,14 @@ TEST(Editor, LeavesCoveredRegions) {
 // A jaw has nothing to draw in from beyond the picture.
 TEST(Editor, LeavesJawsAtThePicturesEdge) {
   const Editor editor = Create();
-  for (const int mode : {0, 1}) {
-    Scene scene;
-    scene.AddFace({{"auto_face_reshape_shape", 100}}, {0, 386});
-    EXPECT_EQ(scene.Draw(*editor, mode), 0);
-    EXPECT_EQ(scene.bgr, Scene().bgr);
-  }
+  for (const NamedLevel& level :
+       {NamedLevel{"auto_face_reshape_shape", 100}, {"chin_lengthen_shape", -100}, {"chin_adjustment_shape", -100}})
+    for (const int mode : {0, 1}) {
+      Scene scene;
+      scene.AddFace({level}, {0, 386});
+      EXPECT_EQ(scene.Draw(*editor, mode), 0);
+      EXPECT_EQ(scene.bgr, Scene().bgr) << level.name;
+    }
 }
 
 // By the points and the template of its turn. Heads turned far keep their mouths, and nothing reshapes them by itself.
@@ -229,6 +231,7 @@ TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
                {{{"auto_face_reshape_shape", 50}, {"chin_lengthen_shape", 100}}, -8, 2.96, 2.96},
                {{{"chin_lengthen_shape", -50}}, -8, 1.95, 1.95},
                {{{"chin_lengthen_shape", 100}}, 10, 2.04, 2.04},
+               {{{"cheek_slender_shape", -100}}, 10, 0.51, 0.51},
                {{{"nose_slender_shape", 100}}, -8, 1.42, 2.84}};
   for (const auto& c : cases)
     for (const int mode : {0, 1}) {
@@ -350,6 +353,24 @@ TEST(Editor, FacesDontShareAnything) {
     for (int y = 0; y < 200; ++y)
       for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));
   }
+}
+
+// Two heads close together: the second is drawn over what has become of the first.
+TEST(Editor, NeighboursKeepWhatTheyShare) {
+  const std::vector<NamedLevel> slender = {{"face_slender_shape", 100}};
+  const Editor one = Create(), two = Create();
+  Scene both;
+  std::vector<uint8_t> drawn = both.bgr;
+  for (const float x : {0.0f, 70.0f}) {
+    Scene alone;
+    alone.bgr = drawn;
+    alone.AddFace(slender, {x, 0});
+    both.AddFace(slender, {x, 0});
+    ASSERT_EQ(alone.Draw(*two, 1), 0);
+    drawn = alone.bgr;
+  }
+  ASSERT_EQ(both.Draw(*one, 1), 0);
+  EXPECT_EQ(both.bgr, drawn);
 }
 
 TEST(Editor, TwoThreadsDrawAsOne) {

@@ -292,6 +292,16 @@ TEST(Warp, LightFollowsItsCurves) {
           ASSERT_NEAR(At(drawn, x, y), expected, format == BELVISTA_GREY ? 0 : 1) << x << " " << y << " " << level;
         }
     }
+
+  // A colour becomes lighter, and stays the same colour.
+  for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGBA8888}) {
+    tv::FourccBuffer drawn = PictureOf(format);
+    for (int y = 0; y < drawn.height; ++y)
+      for (int x = 0; x < drawn.width; ++x) pixels::WritePixel(ViewOf(drawn), x, y, 0x70503C);
+    mesh.Draw(drawn, drawn, 1, false, light, false);
+    const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), 110, 60);
+    for (const int shift : {0, 8, 16}) EXPECT_NEAR(lit >> shift & 255, (0x70503C >> shift & 255) + 3, 2) << shift;
+  }
 }
 
 }  // namespace
