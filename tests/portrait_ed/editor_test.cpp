@@ -173,15 +173,43 @@ TEST(Editor, DrawsOnlyWhatIsAskedFor) {
   EXPECT_EQ(platform::LiveHeapBlocks(), before);
 }
 
-// What covers a face's nose keeps it as it is.
-TEST(Editor, LeavesCoveredRegions) {
+TEST(Editor, DrawsInEveryFormat) {
   const Editor editor = Create();
   Scene scene;
-  scene.AddFace({{"nose_augment_shape", 100}, {"nose_augment_light", 100}});
-  std::fill_n(scene.covered.begin() + kNose.first, kNose.count, 1.0f);
-  std::fill_n(scene.covered.begin() + kNoseRidge.first, kNoseRidge.count, 1.0f);
-  EXPECT_EQ(scene.Draw(*editor), 0);
-  EXPECT_EQ(scene.bgr, Scene().bgr);
+  scene.AddFace({{"face_slender_shape", 100}});
+  const FaceLevels levels = {1, scene.levels[0].data()};
+  for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGB888, BELVISTA_BGRA8888, BELVISTA_RGBA8888, BELVISTA_YUYV,
+                                BELVISTA_I420, BELVISTA_YV12, BELVISTA_NV12, BELVISTA_NV21}) {
+    std::vector<uint8_t> bytes(6 * kSide * kHeight);
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i / 16);
+    const std::vector<uint8_t> before = bytes;
+    uint8_t* chroma = &bytes[4 * kSide * kHeight];
+    ImageDesc picture = {
+        format, kSide, kHeight, 0, {bytes.data(), chroma, chroma + kSide * kHeight}, {4 * kSide, kSide, kSide}};
+    const FaceInput input = scene.Input(picture);
+    EXPECT_EQ(processPortrait(editor.get(), &picture, &input, &levels, 0, 0), 0) << std::hex << format;
+    EXPECT_NE(bytes, before) << std::hex << format;
+  }
+}
+
+// What covers a part of the face keeps it as it is.
+TEST(Editor, LeavesCoveredRegions) {
+  const Editor editor = Create();
+  const struct {
+    std::vector<NamedLevel> levels;
+    std::vector<face::landmarks::Run> parts;
+  } cases[] = {{{{"nose_augment_shape", 100}, {"nose_augment_light", 100}}, {kNose, kNoseRidge}},
+               {{{"chin_lengthen_shape", 100}}, {{kJaw[14], 9}}},
+               {{{"lip_plump_shape", 100}}, {kOuterLips, kInnerLips}},
+               {{{"apple_zone_plump_shape", 100}}, {{0, kPoints}}}};
+  for (const auto& c : cases)
+    for (const bool covered : {true, false}) {
+      Scene scene;
+      scene.AddFace(c.levels);
+      for (const auto& part : c.parts) std::fill_n(scene.covered.begin() + part.first, part.count, covered);
+      EXPECT_EQ(scene.Draw(*editor), 0);
+      EXPECT_EQ(scene.bgr == Scene().bgr, covered) << c.levels[0].name;
+    }
 }
 
 // A jaw has nothing to draw in from beyond the picture.

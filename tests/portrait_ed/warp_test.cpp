@@ -97,16 +97,18 @@ TEST(Warp, MeshThatStaysChangesNothing) {
   }
 }
 
-// Up to its last columns and rows, which are no whole cell of a grid.
+// Up to its last columns and rows, which are no whole cell of a grid: on a wide, an upright and a large picture.
 TEST(Warp, ShiftedMeshShiftsThePicture) {
-  const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888, 198, 154);
-  const Mesh mesh(5, {20, 20, 240, 200}, [](int, int) { return Point2f{4, 3}; });
-  for (const int level : {0, 1, 2, 4}) {
-    tv::FourccBuffer drawn = source.clone();
-    mesh.Draw(drawn, drawn, level);  // in place
-    for (int y = 40; y < 154; ++y)
-      for (int x = 48; x < 198; ++x)
-        ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y - 3), 1) << level << " " << x << " " << y;
+  for (const auto& [width, height] : {std::pair(198, 154), {154, 198}, {3002, 58}}) {
+    const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888, width, height);
+    const Mesh mesh(5, {20, 20, width + 42, height + 46}, [](int, int) { return Point2f{4, 3}; });
+    for (const int level : {0, 1, 2, 4}) {
+      tv::FourccBuffer drawn = source.clone();
+      mesh.Draw(drawn, drawn, level);  // in place
+      for (int y = 40; y < height; ++y)
+        for (int x = 48; x < width; ++x)
+          ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y - 3), 1) << level << " " << x << " " << y;
+    }
   }
 }
 
@@ -166,18 +168,22 @@ TEST(Warp, AllFormatsLookAlike) {
 
 TEST(Warp, ChromaGoesWithItsPixels) {
   for (const uint32_t format : {BELVISTA_I420, BELVISTA_NV21, BELVISTA_YUYV})
-    for (const int level : {0, 1}) {
-      tv::FourccBuffer drawn = PictureOf(format);
-      for (int y = 0; y < drawn.height; ++y)
-        for (int x = 0; x < drawn.width; ++x)
-          pixels::WritePixel(ViewOf(drawn), x, y, x < 80 ? 0x804060 : 0x80A0C0);  // an edge of colour alone
-      const Mesh mesh(5, {20, 20, 120, 100}, [](int, int) { return Point2f{10, 0}; });
-      mesh.Draw(drawn, drawn, level);
-      for (const int y : {41, 90}) {
-        EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 88, y), 0x804060u) << std::hex << format << " " << level;
-        EXPECT_EQ(pixels::ReadPixel(ViewOf(drawn), 91, y), 0x80A0C0u) << std::hex << format << " " << level;
+    for (const int level : {0, 1})
+      for (const bool down : {false, true}) {
+        tv::FourccBuffer drawn = PictureOf(format);
+        for (int y = 0; y < drawn.height; ++y)
+          for (int x = 0; x < drawn.width; ++x)  // an edge of colour alone
+            pixels::WritePixel(ViewOf(drawn), x, y, (down ? y : x) < 80 ? 0x804060 : 0x80A0C0);
+        const Mesh mesh(5, {20, 20, 120, 100}, [down](int, int) { return down ? Point2f{0, 10} : Point2f{10, 0}; });
+        mesh.Draw(drawn, drawn, level);
+        const auto at = [&](int along, int across) {
+          return pixels::ReadPixel(ViewOf(drawn), down ? across : along, down ? along : across);
+        };
+        for (const int across : {41, 90}) {
+          EXPECT_EQ(at(88, across), 0x804060u) << std::hex << format << " " << level << down;
+          EXPECT_EQ(at(91, across), 0x80A0C0u) << std::hex << format << " " << level << down;
+        }
       }
-    }
 }
 
 TEST(Warp, ThreadsDontShow) {
