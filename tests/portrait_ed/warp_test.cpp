@@ -299,13 +299,13 @@ TEST(Warp, LightFollowsItsCurves) {
         }
     }
 
-  // A colour becomes lighter, and stays the same colour.
+  // A colour becomes lighter, and stays the same colour. Low on an upright picture.
   for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGBA8888}) {
-    tv::FourccBuffer drawn = PictureOf(format);
+    tv::FourccBuffer drawn = PictureOf(format, 110, 160);
     for (int y = 0; y < drawn.height; ++y)
       for (int x = 0; x < drawn.width; ++x) pixels::WritePixel(ViewOf(drawn), x, y, 0x70503C);
     mesh.Draw(drawn, drawn, 1, false, light, false);
-    const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), 110, 60);
+    const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), 100, 116);
     for (const int shift : {0, 8, 16}) EXPECT_NEAR(lit >> shift & 255, (0x70503C >> shift & 255) + 3, 2) << shift;
   }
 }
