@@ -15,11 +15,11 @@ namespace {
 constexpr double kScale = 1;  // faces 270 pixels wide
 constexpr int kSide = 512;
 
-DrawnPicture Upright(double x = 0) {
-  DrawnPicture picture(kSide, kSide);
-  picture.AddFace(x, 0, kScale);
-  for (int i = 0; i < kSide * kSide; ++i)
-    if (picture.At(i % kSide, i / kSide) == 0xF0F0F0) picture.Set(i % kSide, i / kSide, 0xB0B0B0);
+DrawnPicture Upright(double x = 0, double y = 0, int width = kSide, int height = kSide) {
+  DrawnPicture picture(width, height);
+  picture.AddFace(x, y, kScale);
+  for (int i = 0; i < width * height; ++i)
+    if (picture.At(i % width, i / width) == 0xF0F0F0) picture.Set(i % width, i / width, 0xB0B0B0);
   AddTexture(&picture, 3);
   return picture;
 }
@@ -128,8 +128,8 @@ void ExpectOnlyNear(EyeScene* face, const std::vector<uint32_t>& before, const D
 
 TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
   const DrawnPicture upright = Upright();
-  // The last frame's left edge passes through an eye.
-  const DrawnPicture pictures[] = {upright, Turned(upright), Upright(-kScale * 201)};
+  // The last frame is tall, with the eyes far down, and its left edge passes through one of them.
+  const DrawnPicture pictures[] = {upright, Turned(upright), Upright(-kScale * 201, kScale * 120, 200, 400)};
   for (const Feature& feature : kFeatures)
     for (const DrawnPicture& picture : pictures) {
       SCOPED_TRACE(testing::Message() << feature.name << ", picture " << &picture - pictures);

@@ -230,13 +230,15 @@ TEST(Makeup, LooksAlikeOnFacesOfEverySize) {
 
 TEST(Makeup, StaysOnTheHalfThatTheFrameShows) {
   constexpr int kShown = 132;  // columns: one eye and some of the mouth
+  constexpr int kTall = 384;   // rows: the whole eye lies farther down than the frame is wide
+  constexpr double kTop = -20;
   for (const Feature& feature : kFeatures) {
-    const Change whole = ChangeBy(feature, Whole());
+    const Change whole = ChangeBy(feature, Face(112, kTop, 1, kSide, kTall));
     for (const int left : {0, kSide - kShown}) {
       Change shown;
-      for (int i = 0; i < kShown * kSide; ++i)
+      for (int i = 0; i < kShown * kTall; ++i)
         shown.push_back(whole[static_cast<size_t>(i / kShown * kSide + i % kShown + left)]);
-      const Change half = ChangeBy(feature, Face(112 + left, 120, 1, kShown, kSide));
+      const Change half = ChangeBy(feature, Face(112 + left, kTop, 1, kShown, kTall));
       EXPECT_LT(Apart(shown, half, kAll), feature.rough) << feature.name << ", " << left;
     }
   }
