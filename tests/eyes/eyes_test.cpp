@@ -127,9 +127,10 @@ void ExpectOnlyNear(EyeScene* face, const std::vector<uint32_t>& before, const D
 }  // namespace
 
 TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
-  const DrawnPicture upright = Upright();
-  // The last frame is tall, with the eyes far down, and its left edge passes through one of them.
-  const DrawnPicture pictures[] = {upright, Turned(upright), Upright(-kScale * 201, kScale * 120, 200, 400)};
+  // The second frame is wide, with the eyes far to the right. The last one is tall, with the eyes far down, and its
+  // left edge passes through one of them.
+  const DrawnPicture pictures[] = {Upright(), Turned(Upright(0, 0, 400, 640)),
+                                   Upright(-kScale * 201, kScale * 120, 200, 400)};
   for (const Feature& feature : kFeatures)
     for (const DrawnPicture& picture : pictures) {
       SCOPED_TRACE(testing::Message() << feature.name << ", picture " << &picture - pictures);
