@@ -24,20 +24,6 @@ DrawnPicture Upright(double x = 0, double y = 0, int width = kSide, int height =
   return picture;
 }
 
-// By a quarter, so that the chin points left.
-DrawnPicture Turned(const DrawnPicture& from) {
-  DrawnPicture to(from.height, from.width);
-  const auto side = static_cast<float>(from.height - 1);
-  for (int y = 0; y < from.height; ++y)
-    for (int x = 0; x < from.width; ++x) to.Set(from.height - 1 - y, x, from.At(x, y));
-  for (DrawnPicture::Points points : from.points) {
-    for (auto& p : points) p = {side - p[1], p[0]};
-    to.points.push_back(points);
-  }
-  for (const auto& r : from.rects) to.rects.push_back({from.height - r[3], r[0], from.height - r[1], r[2]});
-  return to;
-}
-
 // By an eighth of a turn, as of somebody who leans over.
 DrawnPicture Leaning(const DrawnPicture& from) {
   DrawnPicture to(from.width, from.height);
@@ -129,7 +115,7 @@ void ExpectOnlyNear(EyeScene* face, const std::vector<uint32_t>& before, const D
 TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
   // The second frame is wide, with the eyes far to the right. The last one is tall, with the eyes far down, and its
   // left edge passes through one of them.
-  const DrawnPicture pictures[] = {Upright(), Turned(Upright(0, 0, 400, 640)),
+  const DrawnPicture pictures[] = {Upright(), QuarterTurned(Upright(0, 0, 400, 640)),
                                    Upright(-kScale * 201, kScale * 120, 200, 400)};
   for (const Feature& feature : kFeatures)
     for (const DrawnPicture& picture : pictures) {

@@ -554,20 +554,6 @@ void AddMarks(DrawnPicture* picture, size_t face, int scale) {
       picture->Set(static_cast<int>(p[107][0]) + x, static_cast<int>(p[107][1] + p[111][1]) / 2 + y, 0xD8CC98);
 }
 
-// Of a square picture, clockwise.
-DrawnPicture QuarterTurned(const DrawnPicture& from) {
-  DrawnPicture to = from;
-  const int last = from.width - 1;
-  for (int y = 0; y <= last; ++y)
-    for (int x = 0; x <= last; ++x) to.Set(last - y, x, from.At(x, y));
-  for (size_t i = 0; i < from.points.size(); ++i) {
-    for (auto& p : to.points[i]) p = {static_cast<float>(last) - p[1], p[0]};
-    const auto& [left, top, right, bottom] = from.rects[i];
-    to.rects[i] = {last + 1 - bottom, left, last + 1 - top, right};
-  }
-  return to;
-}
-
 }  // namespace
 
 // A face at level 0, and one that cannot be treated, stand before those that want it.

@@ -41,3 +41,17 @@ inline void AddSpot(DrawnPicture* picture, double x, double y, double radius, do
 }
 
 inline void Draw(const DrawnPicture& picture, Scene* scene) { scene->SetBgr(picture.bgr.data(), 3 * picture.width); }
+
+// By a quarter, so that the chin points left.
+inline DrawnPicture QuarterTurned(const DrawnPicture& from) {
+  DrawnPicture to(from.height, from.width);
+  const auto side = static_cast<float>(from.height - 1);
+  for (int y = 0; y < from.height; ++y)
+    for (int x = 0; x < from.width; ++x) to.Set(from.height - 1 - y, x, from.At(x, y));
+  for (DrawnPicture::Points points : from.points) {
+    for (auto& p : points) p = {side - p[1], p[0]};
+    to.points.push_back(points);
+  }
+  for (const auto& r : from.rects) to.rects.push_back({from.height - r[3], r[0], from.height - r[1], r[2]});
+  return to;
+}
