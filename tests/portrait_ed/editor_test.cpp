@@ -30,6 +30,7 @@ Editor Create() {
 
 // A patterned picture and faces in it.
 struct Scene {
+  int width = kSide, height = kHeight, pitch = kPitch;
   std::vector<uint8_t> bgr = std::vector<uint8_t>(kHeight * kPitch);
   std::vector<Point2f> landmarks;
   std::vector<float> poses, covered, flags;
@@ -43,7 +44,13 @@ struct Scene {
               static_cast<uint8_t>(128 + 50 * std::sin((x + 30 * c) / 8.0) + 60 * std::sin(y / 6.0 + x / 40.0));
   }
   uint8_t* At(int x, int y) { return bgr.data() + y * kPitch + 3 * x; }
-  ImageDesc Picture() { return {BELVISTA_BGR888, kSide, kHeight, 0, {bgr.data()}, {kPitch}}; }
+  ImageDesc Picture() { return {BELVISTA_BGR888, width, height, 0, {bgr.data()}, {pitch}}; }
+  // Takes the same bytes for a picture of other sides. They must suffice; At() knows only the first.
+  void Resize(int to_width, int to_height) {
+    width = to_width;
+    height = to_height;
+    pitch = 3 * width + 16;
+  }
 
   void AddFace(std::vector<NamedLevel> wanted, Point2f shift = {0, 0}) {
     for (int i = 0; i < kPoints; ++i) landmarks.push_back(portrait()[i] + shift);
@@ -70,6 +77,12 @@ struct Scene {
     return processPortrait(&editor, &picture, &input, lists.data(), mode, version);
   }
 };
+
+std::vector<Point2f> lookingDown() {
+  std::vector<Point2f> landmarks = portrait();
+  landmarks[kLowerLipBottom] = lerpPoint(landmarks[kLowerLipBottom], landmarks[kChin], 0.9f);
+  return landmarks;
+}
 
 // How far the first face's mesh has been moved, in pixels.
 double Farthest(const PortraitEditor& editor) {
@@ -228,23 +241,33 @@ TEST(Editor, LeavesJawsAtThePicturesEdge) {
 // By the points and the template of its turn. Heads turned far keep their mouths, and nothing reshapes them by itself.
 TEST(Editor, DrawsTurnedHeads) {
   const Editor editor = Create();
-  std::vector<Point2f> down = portrait();
-  down[kLowerLipBottom] = lerpPoint(down[kLowerLipBottom], down[kChin], 0.9f);
   const struct {
     std::vector<Point2f> landmarks;
     const char* feature;
     double farthest;
   } cases[] = {{turnedFace(0), "nose_augment_shape", 4.2},    {turnedFace(1), "mouth_lengthen_shape", 0},
                {turnedFace(1), "chin_lengthen_shape", 10.36}, {turnedFace(2), "chin_lengthen_shape", 9.35},
-               {turnedFace(0), "auto_face_reshape_shape", 0}, {down, "chin_lengthen_shape", 3.91},
+               {turnedFace(0), "auto_face_reshape_shape", 0}, {lookingDown(), "chin_lengthen_shape", 3.91},
                {portrait(), "auto_thin_face_shape", 1.25},    {portrait(), "auto_beautify_sneses_shape", 1.19}};
-  for (const auto& c : cases) {
-    Scene scene;
-    scene.AddFace({{c.feature, 100}});
-    std::copy_n(c.landmarks.begin(), kPoints, scene.landmarks.begin());
-    EXPECT_EQ(scene.Draw(*editor), 0);
-    EXPECT_NEAR(Farthest(*editor), c.farthest, 0.05) << c.feature;
-  }
+  for (const auto& c : cases)
+    for (int held = 0; held < 3; ++held) {  // as it is; mirrored, far right in a wide picture; this on its side
+      Scene scene;
+      scene.AddFace({{c.feature, 100}});
+      std::copy_n(c.landmarks.begin(), kPoints, scene.landmarks.begin());
+      scene.poses[1] = -15;
+      if (held > 0) {
+        held == 1 ? scene.Resize(800, 350) : scene.Resize(350, 800);
+        scene.landmarks = mirrored(scene.landmarks, 880);
+        scene.poses[1] = 15;
+        const float down = 300 - scene.landmarks[kChin].y;
+        for (Point2f& point : scene.landmarks) {
+          point.y += down;
+          if (held == 2) point = {350 - point.y, point.x};
+        }
+      }
+      EXPECT_EQ(scene.Draw(*editor), 0);
+      EXPECT_NEAR(Farthest(*editor), c.farthest, 0.05) << c.feature << " " << held;
+    }
 }
 
 // Video slims noses twice as much. A nodding head gets half.
@@ -262,25 +285,27 @@ TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
                {{{"cheek_slender_shape", -100}}, 10, 0.51, 0.51},
                {{{"nose_slender_shape", 100}}, -8, 1.42, 2.84}};
   for (const auto& c : cases)
-    for (const int mode : {0, 1}) {
-      Scene scene;
-      scene.AddFace(c.levels, {0, 340});
-      scene.poses[2] = c.pitch;
-      EXPECT_EQ(scene.Draw(*editor, mode), 0);
-      EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.levels[0].name << c.levels[0].level;
-    }
+    for (const int mode : {0, 1})
+      for (const bool wide : {false, true}) {
+        Scene scene;
+        if (wide) scene.Resize(800, 350);
+        scene.AddFace(c.levels, wide ? Point2f{480, 100} : Point2f{0, 340});
+        scene.poses[2] = c.pitch;
+        EXPECT_EQ(scene.Draw(*editor, mode), 0);
+        EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.levels[0].name << c.levels[0].level;
+      }
 }
 
-// However the head is turned, and also where that flips it.
+// However the head is turned, also where that flips it, and when it looks down.
 TEST(Editor, LightFallsOnTheNose) {
-  constexpr float kYaws[4] = {-15, -25, -35, 20};
+  constexpr float kYaws[5] = {-15, -25, -35, 20, 0};
   const Editor editor = Create();
-  for (int head = 0; head < 4; ++head) {
+  for (int head = 0; head < 5; ++head) {
     Scene scene;
     std::fill(scene.bgr.begin(), scene.bgr.end(), uint8_t{128});
     scene.AddFace({{"nose_augment_light", 100}});
     scene.poses[1] = kYaws[head];
-    const std::vector<Point2f> landmarks = turnedFace(head);
+    const std::vector<Point2f> landmarks = head < 4 ? turnedFace(head) : lookingDown();
     std::copy_n(landmarks.begin(), kPoints, scene.landmarks.begin());
     EXPECT_EQ(scene.Draw(*editor), 0);
     double sum = 0, x_sum = 0, y_sum = 0;
@@ -298,31 +323,33 @@ TEST(Editor, LightFallsOnTheNose) {
   }
 }
 
-// A head that is turned a little, its mirror image, and this on its side: two of them are flipped.
+// A head that is turned a little, its mirror image, this on its side, and the head upside down: two are flipped.
 TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
   std::vector<Point2f> turned = turnedFace(0);
   tv::Mat points, swapped;
   points.wrap(kPoints, 2, tv::kF32, turned.data());
   mirrorLandmarks(swapped, points);
-  constexpr Flip kFlips[3] = {Flip::kNone, Flip::kAcross, Flip::kDown};
-  const auto place = [](Flip flip, auto x, auto y) {
-    return flip == Flip::kNone     ? std::pair(x, y)
-           : flip == Flip::kAcross ? std::pair(kSide - 1 - x, y)
-                                   : std::pair(y, x);
+  constexpr Flip kFlips[4] = {Flip::kNone, Flip::kAcross, Flip::kDown, Flip::kNone};
+  const auto place = [](int i, auto x, auto y) {
+    return i == 0   ? std::pair(x, y)
+           : i == 1 ? std::pair(kSide - 1 - x, y)
+           : i == 2 ? std::pair(y, x)
+                    : std::pair(kSide - 1 - x, kSide - 1 - y);
   };
-  Scene scenes[3];
-  for (int i = 0; i < 3; ++i) {
+  Scene scenes[4];
+  for (int i = 0; i < 4; ++i) {
+    const bool flipped = kFlips[i] != Flip::kNone;
     Scene& scene = scenes[i];
     scene.AddFace({{"face_slender_shape", 100}, {"nose_slender_shape", 100}, {"auto_thin_face_shape", 100}});
-    scene.poses[1] = i == 0 ? -15 : 15;
+    scene.poses[1] = flipped ? 15 : -15;
     for (int k = 0; k < kPoints; ++k) {
-      const Point2f from = i == 0 ? turned[k] : *swapped.row<Point2f>(k);
-      std::tie(scene.landmarks[k].x, scene.landmarks[k].y) = place(kFlips[i], from.x, from.y);
+      const Point2f from = flipped ? *swapped.row<Point2f>(k) : turned[k];
+      std::tie(scene.landmarks[k].x, scene.landmarks[k].y) = place(i, from.x, from.y);
     }
     Scene plain;
     for (int y = 0; y < kSide; ++y)
       for (int x = 0; x < kSide; ++x) {
-        const auto [u, v] = place(kFlips[i], x, y);
+        const auto [u, v] = place(i, x, y);
         std::copy_n(plain.At(x, y), 3, scene.At(u, v));
       }
 
@@ -349,7 +376,7 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
     int64_t difference = 0;
     for (int y = 0; y < kSide; ++y)
       for (int x = 0; x < kSide; ++x) {
-        const auto [u, v] = place(kFlips[i], x, y);
+        const auto [u, v] = place(i, x, y);
         difference += std::abs(scenes[0].At(x, y)[0] - scene.At(u, v)[0]);
       }
     EXPECT_LT(static_cast<double>(difference) / (kSide * kSide), 0.15) << i;
@@ -380,6 +407,34 @@ TEST(Editor, FacesDontShareAnything) {
     }
     for (int y = 0; y < 200; ++y)
       for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));
+  }
+}
+
+// A head that turns to the other side and sinks to the picture's edge ends up like one that has just come.
+TEST(Editor, FollowsMovingHeadsOnVideo) {
+  const std::vector<Point2f> heads[2] = {mirrored(turnedFace(2), 475), turnedFace(0)};
+  constexpr float kYaws[2] = {35, -15};
+  Scene scene;
+  scene.AddFace({{"face_slender_shape", 100},
+                 {"apple_zone_plump_shape", 100},
+                 {"smile_define_shape", 100},
+                 {"lip_plump_shape", 100},
+                 {"cheekbone_slender_shape", 100}});
+  for (const int to : {0, 1}) {
+    const Editor editor = Create(), fresh = Create();
+    for (int frame = 0; frame < 26; ++frame) {
+      const float way = std::min(0.05f * static_cast<float>(frame), 1.0f);  // the last frames stand still
+      for (int i = 0; i < kPoints; ++i)
+        scene.landmarks[i] = lerpPoint(heads[1 - to][i], heads[to][i], way) + Point2f{0, 100 * way};
+      scene.poses[1] = kYaws[1 - to] + (kYaws[to] - kYaws[1 - to]) * way;
+      ASSERT_EQ(scene.Draw(*editor, 1), 0);
+    }
+    ASSERT_EQ(scene.Draw(*fresh, 1), 0);
+    const tv::Mat &followed = editor->faces[0]->deformerData->newVertices(),
+                  &expected = fresh->faces[0]->deformerData->newVertices();
+    ASSERT_EQ(followed.rows, expected.rows);
+    for (int i = 0; i < expected.rows; ++i)
+      ASSERT_LT(distance(*followed.row<Point2f>(i), *expected.row<Point2f>(i)), 0.05) << to << " " << i;
   }
 }
 

@@ -21,10 +21,12 @@ pixels::View ViewOf(const tv::FourccBuffer& picture) {
   return pixels::ViewOf(&tv::formatLayout(picture.format), picture.width, picture.height, picture.plane, picture.pitch);
 }
 
+// Its chroma planes use every other row of theirs: each plane has a pitch of its own.
 tv::FourccBuffer PictureOf(uint32_t format, int width = 200, int height = 160) {
   tv::FourccBuffer picture;
-  picture.create((width + 1) & ~1, (height + 1) & ~1, static_cast<int>(format));
+  picture.create((width + 1) & ~1, 2 * ((height + 1) & ~1), static_cast<int>(format));
   picture = picture.roi(0, 0, width, height);
+  for (int i = 1; i < 4; ++i) picture.pitch[i] *= 2;
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x) {
       const auto value = static_cast<uint32_t>(std::lround(Value(x, y)));
@@ -299,13 +301,14 @@ TEST(Warp, LightFollowsItsCurves) {
         }
     }
 
-  // A colour becomes lighter, and stays the same colour. Low on an upright picture.
+  // A colour becomes lighter, and stays the same colour. Low on an upright picture, and far right on a wide one.
   for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGBA8888}) {
-    tv::FourccBuffer drawn = PictureOf(format, 110, 160);
+    const bool wide = format == BELVISTA_RGBA8888;
+    tv::FourccBuffer drawn = wide ? PictureOf(format, 160, 110) : PictureOf(format, 110, 160);
     for (int y = 0; y < drawn.height; ++y)
       for (int x = 0; x < drawn.width; ++x) pixels::WritePixel(ViewOf(drawn), x, y, 0x70503C);
     mesh.Draw(drawn, drawn, 1, false, light, false);
-    const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), 100, 116);
+    const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), wide ? 130 : 100, wide ? 100 : 116);
     for (const int shift : {0, 8, 16}) EXPECT_NEAR(lit >> shift & 255, (0x70503C >> shift & 255) + 3, 2) << shift;
   }
 }
