@@ -203,13 +203,18 @@ TEST(PortraitSlow, NobodyThereIsNoFailure) {
 
 TEST(PortraitSlow, InitSaysWhenMemoryIsShort) {
   int failures = 0;
-  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 4) {
+  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 16) {
     Belvista_Image_Algorithm* beauty = nullptr;
     ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
     platform::FailAllocation(n);
+    const int64_t blocks = platform::LiveHeapBlocks();
     const int32_t result = beauty->Init();
     left = platform::FailAllocation(0);
     EXPECT_TRUE(result == 0 || result == -201) << n << " " << result;
+    EXPECT_EQ(beauty->SetReserved(0), result == 0 ? 2 : 5);  // whether it is ready
+    if (result != 0) {
+      EXPECT_EQ(platform::LiveHeapBlocks(), blocks) << n;
+    }
     failures += result != 0;
     beauty->Release();
   }
