@@ -170,7 +170,9 @@ TEST(Presets, TheOldestDecidesWhatAllShare) {
     ComputeFacePresets({}, Found(200, {c.first, c.second}), &s);
     EXPECT_EQ(s.eDeblemish.state, c.blemishes) << &c - kCases;
     EXPECT_EQ(s.eBelvista.level, c.blemishes == kStateOn ? 50 : 0) << &c - kCases;
+    EXPECT_EQ(s.eSkinTone.tone_strength, c.blemishes == kStateOn ? 50 : 0) << &c - kCases;
     EXPECT_EQ(s.eSkinSoften.levels[0], c.smoothing) << &c - kCases;
+    EXPECT_EQ(s.eSkinSoften.state, c.blemishes) << &c - kCases;  // on for one is on
   }
 }
 
@@ -223,7 +225,7 @@ TEST(FaceLists, CountsAreHeldAndRollsRounded) {
   constexpr int32_t kRolls[][2] = {{-30, 0}, {14, 0}, {15, 30}, {44, 30}, {45, 60}, {344, 330}, {345, 0}, {400, 0}};
   FaceList in = {};
   in.count = 12;
-  for (int i = 0; i < 8; ++i) in.roll[i] = kRolls[i][0];
+  for (int i = 0; i < 8; ++i) in.roll[i] = kRolls[i][0], in.rect[i].left = i;
   EngineFaceList faces;
   ASSERT_EQ(Belvista_CopyFacesIn(&in, &faces, 10), 0);
   EXPECT_EQ(in.count, 10u);
@@ -231,6 +233,7 @@ TEST(FaceLists, CountsAreHeldAndRollsRounded) {
   FaceList out;
   ASSERT_EQ(Belvista_CopyFacesOut(&faces, &out, 4), 0);
   EXPECT_EQ(out.count, 4u);
+  EXPECT_EQ(out.rect[3].left, 3);
   EXPECT_EQ(faces.count, 4);
   EXPECT_EQ(Belvista_CopyFacesIn(nullptr, &faces, 10), 2);
 }

@@ -76,7 +76,10 @@ TEST_F(Prepare, FacesAreHeldInsideThePicture) {
   points[0][3][0] = -4;
   points[0][4][1] = 99;
   sets[0].count = 400;  // the store holds 154
+  const std::vector<int64_t> hidden(154, 1);
+  sets[9].hidden = hidden.data();
   ASSERT_EQ(Run(12), 0);
+  EXPECT_EQ(engine->feature_landmarks[9].hidden[121], 1);
   EXPECT_EQ(view.count, 10);
   EXPECT_EQ(view.rects[0].left, 0);
   EXPECT_EQ(view.rects[0].right, 39);
