@@ -117,6 +117,7 @@ TEST_F(Prepare, MeasuresIrises) {
   EXPECT_EQ(view.eyes[0].radius2, 5);
   EXPECT_EQ(view.eyes[1].radius1, 0);
   ASSERT_EQ(Run(1, kFrameStill & ~uint32_t{kFrameEyeRecords}), 0);
+  EXPECT_EQ(view.count, 1);  // the other was in the picture before
   EXPECT_EQ(view.eyes[0].radius1, 0);
 }
 
