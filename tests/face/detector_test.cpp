@@ -145,7 +145,7 @@ TEST(Detector, LooksAgainWhereItWasInDoubt) {
     if (face::RowOf(net).outputs[0].h == 200) again = net == Net::kBox5Upright;
     if (net == Net::kVerify && doubt && again) out[0][0] = 2;
   };
-  const GreyPicture picture(640, 640);
+  GreyPicture picture(640, 640);
   Detector detector;
   FD_SetThreshold(detector.it, 3, 0.6f);
   const auto look = [&]() -> const FD_Result& {
@@ -203,6 +203,15 @@ TEST(Detector, LooksAgainWhereItWasInDoubt) {
   networks.runs.clear();
   look();
   EXPECT_EQ(2, networks.runs[Net::kBox5Upright]);
+  EXPECT_EQ(4, found.code[1]);
+
+  // Far down in a tall picture, too.
+  picture = GreyPicture(320, 640);
+  networks.boxes = {{1, 0.4f, 0.5f, 0.1f, 0.55f, 0.15f}};
+  second = {{1, 0.8f, 0.3f, 0.8f, 0.35f, 0.85f}};
+  look();
+  ASSERT_EQ(1, found.count);
+  EXPECT_EQ((Box{192, 512, 224, 544}), BoxOf(found, 0));
 }
 
 TEST(Detector, RefusesBadArguments) {
@@ -260,6 +269,7 @@ TEST(DetectorInput, SamplesTheSquare) {
   // A face that hangs over the picture's edge looks the same whichever way it lies.
   ASSERT_EQ(0, convert(0, 2, -0.25f));
   const std::vector<float> upright = tensor;
+  EXPECT_EQ(0, upright[0]);
   for (const int transform : {1, 2, 3}) {
     ASSERT_EQ(0, convert(transform, 2, -0.25f));
     int different = 0;
