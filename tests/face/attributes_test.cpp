@@ -228,7 +228,7 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   ImageDesc desc{};
   desc.format = BELVISTA_BGR888;
   desc.plane[0] = pixels.data();
-  const int32_t box[2][4] = {{10, 10, 110, 110}, {200, 10, 300, 110}}, ax[] = {40, 230}, ay[] = {50, 50},
+  const int32_t box[2][4] = {{-10, 10, 110, 110}, {200, 10, 300, 110}}, ax[] = {40, 230}, ay[] = {50, 50},
                 bx[] = {80, 270}, by[] = {50, 50}, code[] = {1, 0};
   FaceAttr_Result result{};
   const auto call = [&](int32_t faces, int32_t width) {
