@@ -111,7 +111,8 @@ TEST(Landmarks, LieWhereTheMeanShapeLies) {
   }
 }
 
-// Each part alone: its mean shape, put on the points that the main network gave.
+// Each part alone: its mean shape, put on the points that the main network gave. Of those who lie, the mouth is wide
+// open.
 TEST(Landmarks, PartsLieOnTheirCrops) {
   struct Part {
     Net net;
@@ -133,10 +134,16 @@ TEST(Landmarks, PartsLieOnTheirCrops) {
       networks.missing = kParts;
       networks.missing.erase(part.net);
       networks.boxes = {{static_cast<float>(label), 0.9f, 0.3f, 0.3f, 0.7f, 0.7f}};
+      constexpr int kLowerLip = 166;
+      const float open = label % 2 == 0 ? 60 : 0;
+      networks.answer = [open](Net net, const void*, float* const* out) {
+        if (net == Net::kMain) out[0][2 * kLowerLip + 1] = open;
+      };
       Tracker tracker;
       ASSERT_EQ(0, tracker.Still(picture.desc));
       constexpr int kCodes[] = {0, 1, 2, 4, 3};
-      const Reference main(tracker.found->box[0], kCodes[label], 0);
+      Reference main(tracker.found->box[0], kCodes[label], 0);
+      main.points[kLowerLip] += static_cast<double>(open) * kI * kTurn[kCodes[label]] * main.scale;
       std::vector<Complex> expected = main.points;
       for (int side = 0; side < 2 && part.first[side] != 0; ++side) {
         const auto at = [&](int i) { return main.points[static_cast<size_t>(part.first[side] + i)]; };
