@@ -111,8 +111,8 @@ TEST(Landmarks, LieWhereTheMeanShapeLies) {
   }
 }
 
-// Each part alone: its mean shape, put on the points that the main network gave. Of those who lie, the mouth is wide
-// open.
+// Each part alone: its mean shape, put on the points that the main network gave. Who lies has the mouth wide open, and
+// one who is upside down leans, too.
 TEST(Landmarks, PartsLieOnTheirCrops) {
   struct Part {
     Net net;
@@ -136,13 +136,15 @@ TEST(Landmarks, PartsLieOnTheirCrops) {
       networks.boxes = {{static_cast<float>(label), 0.9f, 0.3f, 0.3f, 0.7f, 0.7f}};
       constexpr int kLowerLip = 166;
       const float open = label % 2 == 0 ? 60 : 0;
-      networks.answer = [open](Net net, const void*, float* const* out) {
+      const double roll = label == 3 ? 40 : 0;
+      networks.answer = [open, roll](Net net, const void*, float* const* out) {
+        if (net == Net::kInitial) TurnInitial(roll, out[0]);
         if (net == Net::kMain) out[0][2 * kLowerLip + 1] = open;
       };
       Tracker tracker;
       ASSERT_EQ(0, tracker.Still(picture.desc));
       constexpr int kCodes[] = {0, 1, 2, 4, 3};
-      Reference main(tracker.found->box[0], kCodes[label], 0);
+      Reference main(tracker.found->box[0], kCodes[label], roll);
       main.points[kLowerLip] += static_cast<double>(open) * kI * kTurn[kCodes[label]] * main.scale;
       std::vector<Complex> expected = main.points;
       for (int side = 0; side < 2 && part.first[side] != 0; ++side) {
