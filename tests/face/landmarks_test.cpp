@@ -105,7 +105,7 @@ TEST(Landmarks, LieWhereTheMeanShapeLies) {
         EXPECT_NEAR(0, std::remainder(tracker.found->roll[0] - kRolls[label] + roll, 360), 2);
         Tracker video;
         ASSERT_EQ(0, video.Video(picture.desc));
-        EXPECT_TRUE(std::equal(video.found->points[0][0], video.found->points[0][226], tracker.found->points[0][0]));
+        EXPECT_TRUE(std::equal(video.found->points[0][0], video.found->points[1][0], tracker.found->points[0][0]));
       }
     }
   }

@@ -197,9 +197,9 @@ TEST(Portrait, TenAreMeasuredOnOneSheet) {
   EXPECT_EQ(10, tracker.found->count);
   for (int i = 0; i < tracker.found->count; ++i) {
     Points points = PointsOf(tracker, i);
-    const auto [nose_x, nose_y] = points[kLtNoseRoot];
+    const face::Point nose = points[kLtNoseRoot];
     const Head* head = std::find_if(heads, heads + 10, [&](const Head& h) {
-      return nose_x > h.left && nose_x < h.right && nose_y > h.top && nose_y < h.bottom;
+      return nose.x > h.left && nose.x < h.right && nose.y > h.top && nose.y < h.bottom;
     });
     ASSERT_NE(heads + 10, head);
     const auto size = static_cast<float>(head->size);
