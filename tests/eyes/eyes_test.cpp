@@ -24,6 +24,14 @@ DrawnPicture Upright(double x = 0, double y = 0, int width = kSide, int height =
   return picture;
 }
 
+// With one eye beyond the frame's left or right edge, to which the engine moves its landmarks.
+DrawnPicture Half(bool left) {
+  constexpr int kShown = 256;
+  DrawnPicture picture = Upright(left ? 0 : -kScale * 256, 0, kShown, kShown);
+  for (auto& p : picture.points[0]) p[0] = std::clamp<float>(p[0], 0, kShown - 1);
+  return picture;
+}
+
 // By an eighth of a turn, as of somebody who leans over.
 DrawnPicture Leaning(const DrawnPicture& from) {
   DrawnPicture to(from.width, from.height);
@@ -113,10 +121,10 @@ void ExpectOnlyNear(EyeScene* face, const std::vector<uint32_t>& before, const D
 }  // namespace
 
 TEST(Eyes, EachFeatureChangesItsPartAndNothingElse) {
-  // The second frame is wide, with the eyes far to the right. The last one is tall, with the eyes far down, and its
-  // left edge passes through one of them.
+  // The second frame is wide, with the eyes far to the right. The third is tall, with the eyes far down, and its
+  // left edge passes through one of them. Then only one is to be seen.
   const DrawnPicture pictures[] = {Upright(), QuarterTurned(Upright(0, 0, 400, 640)),
-                                   Upright(-kScale * 201, kScale * 120, 200, 400)};
+                                   Upright(-kScale * 201, kScale * 120, 200, 400), Half(true), Half(false)};
   for (const Feature& feature : kFeatures)
     for (const DrawnPicture& picture : pictures) {
       SCOPED_TRACE(testing::Message() << feature.name << ", picture " << &picture - pictures);
