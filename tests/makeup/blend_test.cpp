@@ -64,6 +64,7 @@ TEST(MakeupBlend, Values) {
   } rows[] = {
       {"white times white", MK_FMT_NV21, 0xFF8080, 255, kWhite, 256, 16, 0xFD8080},
       {"white times light grey", MK_FMT_NV21, 0xC88080, 255, kWhite, 256, 16, 0xC78080},
+      {"golden skin times pink", MK_FMT_NV21, 0xA060A0, 255, 0x8060FF, 256, 16, 0x6166D4},
       {"level 0", MK_FMT_NV21, 0xC89070, 255, kRed, 0, 16, 0xC89070},
       {"no weight", MK_FMT_NV21, 0xC89070, 1, kRed, 256, 64, 0xC89070},
       {"no screen on 4:2:0", MK_FMT_NV12, 0xC89070, 255, kRed, 256, 32, 0xC89070},

@@ -184,6 +184,19 @@ TEST(Lips, StayGreyInGreyPictures) {
   }
 }
 
+// By a fire, skin is as red as lips.
+TEST(Lips, TakeTheirToneInRedLight) {
+  Face face(-128, -215, true);
+  for (size_t i = 0; i < face.picture.bgr.size(); i += 3) {
+    const int red = face.picture.bgr[i + 2];
+    face.picture.bgr[i] = static_cast<uint8_t>(red / 4), face.picture.bgr[i + 1] = static_cast<uint8_t>(red * 3 / 10);
+  }
+  const MakeupStage before = face.On(kKitNv21);
+  MakeupStage stage = face.On(kKitNv21);
+  Beautify(stage, 100, 0);
+  EXPECT_GT(Compare(face, before, stage).redness, 3);
+}
+
 TEST(Lips, Answers) {
   const Face face(-128, -215, true);
   MakeupStage stage = face.On(kKitNv21);
