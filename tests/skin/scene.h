@@ -23,16 +23,17 @@ struct SceneFace {
 
 class Scene {
  public:
-  static constexpr int32_t kGap = 32;  // pixels behind every row, as cameras leave them
+  static constexpr int32_t kGap = 32;  // pixels behind every row, at least: each plane has a pitch of its own
 
   Scene(uint32_t format, int32_t width, int32_t height, std::vector<SceneFace> faces = {}, uint64_t mode = kStillMode)
-      : frame_(nullptr, format, width + kGap, height), faces_(std::move(faces)), mode_(mode) {
+      : frame_(nullptr, format, width + 2 * kGap, height), faces_(std::move(faces)), mode_(mode) {
     frame_->width = width;
     for (int plane = 0; plane < 3; ++plane) {
       const pixels::View pixels = kit::PixelsOf(*frame_);
       if (plane < pixels.layout->planes)
         std::fill_n(pixels.plane[plane], pixels.pitch[plane] * pixels::Rows(*pixels.layout, plane, height),
                     uint8_t{128});
+      if (plane > 0 && plane < pixels.layout->planes) frame_->pitch[plane] -= 4 * plane;
     }
   }
   ~Scene() { Corvane_Uninit(context_); }
