@@ -622,6 +622,46 @@ TEST(SkinFaces, TurnedAndLargeFacesAreTreatedLikeOthers) {
   }
 }
 
+// Low in tall pictures, and at the edge, where a mouth lies lower than what is left of the face is wide.
+TEST(SkinFaces, FacesAreTreatedAlikeWhereverTheyAre) {
+  constexpr int kSide = 1024, kHeight = 2 * kSide + 16;  // from two megapixels on, masks have a quarter of the size
+  std::vector<Feature> features(std::begin(kFeatures), std::end(kFeatures));
+  features.push_back({"skin tone", [](CorvaneContext* c, const EngineImage* i, const int64_t*) {
+                        EXPECT_EQ(SkinTone_SetParams(c, 0, 0, 100, 0, 100, 0, 0), 0);
+                        return SkinTone_Process(c, i);
+                      }});
+  for (const Feature& feature : features) {
+    std::vector<int> wanted;  // changes of the luma around a face in the upper half
+    for (const auto& [left, top] : {std::pair{0, 0}, {0, kSide}, {-448, kSide}}) {
+      DrawnPicture picture(kSide, kHeight);
+      picture.AddFace(left, top, 2);
+      AddMarks(&picture, 0, 2);
+      const Point spot = Between(picture, 18, 102, 0.4), shine = Between(picture, 69, 99, 0.7);
+      AddSpot(&picture, spot[0], spot[1], 6, 25);
+      AddSpot(&picture, shine[0], shine[1], 26, -30);
+      std::vector<SceneFace> faces = FacesOf(picture);
+      for (auto& point : faces[0].points) point[0] = std::max(point[0], 0.0f);  // as the engine has them
+      Scene scene(kKitNv21, kSide, kHeight, faces);
+      Draw(picture, &scene);
+      const std::vector<uint8_t> before = scene.LumaCopy();
+      const int64_t levels[10] = {100};
+      ASSERT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
+      const std::vector<uint8_t> after = scene.LumaCopy();
+      double all = 0, other = 0;
+      for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+          const size_t at = static_cast<size_t>(top + y) * kSide + x;
+          const int change = after[at] - before[at];
+          if (top == 0) wanted.push_back(change);
+          if (x - left >= kSide) continue;
+          const int like = wanted[static_cast<size_t>(y) * kSide + x - left];
+          all += std::abs(like), other += std::abs(change - like);
+        }
+      EXPECT_LE(other, (left < 0 ? 0.8 : 0.3) * all) << feature.name << " at " << left << ", " << top;
+    }
+  }
+}
+
 // Skin smoothing, lower lids and blemish removal take such a face for one that needs nothing.
 TEST(SkinFaces, AFaceWithoutPointsOrSkinIsTold) {
   const std::map<std::string, int> codes = {{"eye bags", kErrorLandmarkCount},
