@@ -168,14 +168,16 @@ TEST(Corvane, AnOrangeStrapIsNoSkinButALampLitCheekIs) {
   picture.AddFace(220, 0, 0.28);
   for (int y = 0; y < 2048; ++y)
     for (int x = 40; x < 72; ++x) picture.Set(x, y, 0xE29C2C);
-  DrawnPicture lit = picture, dark = picture;
+  DrawnPicture lit = picture, last_lit = picture, dark = picture;
   for (uint8_t& byte : dark.bgr) byte = static_cast<uint8_t>(byte * 2 / 5);
   for (int y = 1424; y < 1624; ++y)
     for (int x = 280; x < 360; ++x) lit.Set(x, y, 0xE29C2C);
+  for (int y = 72; y < 100; ++y)
+    for (int x = 260; x < 284; ++x) last_lit.Set(x, y, 0xE29C2C);
   const NetworkDouble network(MarkLeft);
   for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
-    Stage day(picture, format), dim(dark, format), lamp(lit, format);
-    for (Stage* stage : {&day, &dim, &lamp}) ASSERT_EQ(stage->Prepare(), 0);
+    Stage day(picture, format), dim(dark, format), lamp(lit, format), last_lamp(last_lit, format);
+    for (Stage* stage : {&day, &dim, &lamp, &last_lamp}) ASSERT_EQ(stage->Prepare(), 0);
     const auto at = [](const Stage& stage, int x, int y) {  // the mask has a quarter of the size
       const BK_Plane& mask = stage.context->skin_mask;
       return mask.data[y / 4 * mask.pitch + x / 4];
@@ -185,6 +187,7 @@ TEST(Corvane, AnOrangeStrapIsNoSkinButALampLitCheekIs) {
       EXPECT_GT(at(*stage, 96, 1536), 200) << std::hex << format;
     }
     EXPECT_GT(at(lamp, 320, 1524), 200) << std::hex << format;
+    EXPECT_GT(at(last_lamp, 272, 86), 200) << std::hex << format;
   }
 }
 

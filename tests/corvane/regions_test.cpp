@@ -172,8 +172,11 @@ TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
     for (const int32_t top : {0, 600, 1200}) {
       const int32_t face[4] = {left, top, left + 400, top + 400};
       const marks::Area area = marks::AreaOf(face, 900, 1600, 4);
-      EXPECT_LE(std::max(area.box.left - left, area.box.top - top), 0) << left << ", " << top;
-      EXPECT_GE(std::min(area.box.right - face[2], area.box.bottom - face[3]), 0) << left << ", " << top;
+      // With the forehead: rectangles begin close above the eyes.
+      EXPECT_LE(area.box.left, std::max(left - 40, 0)) << left << ", " << top;
+      EXPECT_LE(area.box.top, std::max(top - 40, 0)) << left << ", " << top;
+      EXPECT_GE(area.box.right, std::min(face[2] + 40, 900)) << left << ", " << top;
+      EXPECT_GE(area.box.bottom, std::min(face[3] + 40, 1600)) << left << ", " << top;
       EXPECT_GE(std::min(area.width, area.height), 300) << left << ", " << top;
       OwnedPlane sampled(nullptr, area.width, area.height);
       ASSERT_EQ(marks::SampleSkin(nullptr, *skin, area, 4, sampled.get()), 0);

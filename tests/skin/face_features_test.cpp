@@ -623,7 +623,7 @@ TEST(SkinFaces, TurnedAndLargeFacesAreTreatedLikeOthers) {
 }
 
 // Low in tall pictures, and at the edge, where a mouth lies lower than what is left of the face is wide.
-TEST(SkinFaces, FacesAreTreatedAlikeWhereverTheyAre) {
+TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
   constexpr int kSide = 1024, kHeight = 2 * kSide + 16;  // from two megapixels on, masks have a quarter of the size
   std::vector<Feature> features(std::begin(kFeatures), std::end(kFeatures));
   features.push_back({"skin tone", [](CorvaneContext* c, const EngineImage* i, const int64_t*) {

@@ -178,6 +178,17 @@ TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
   }
 }
 
+// Somebody in a dark coat under a bright sky: black is what is darkest in the whole photo.
+TEST(AutoSkinTone, DarkClothesLowInAPhotoKeepTheirFolds) {
+  Scene scene(kKitNv21, 64, 256);
+  scene.SetLuma([](int, int y) { return y < 128 ? 200 : y < 248 ? 90 : 20; });
+  const int64_t none[10] = {};
+  EXPECT_EQ(SkinTone_SetAutoParams(scene.context(), none, 0, 50, 0, 1, 100), 0);
+  ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
+  EXPECT_LT(scene.Luma(30, 252), 5);
+  EXPECT_GT(scene.Luma(30, 200), 65);
+}
+
 TEST(AutoSkinTone, ReachesEveryPixelOfEveryFormat) {
   for (const int format : kYuv) {
     Scene scene(static_cast<uint32_t>(format), 64, 48, {}, kVideoMode);
