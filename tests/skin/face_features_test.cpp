@@ -589,7 +589,7 @@ TEST(SkinFaces, EveryFaceGetsItsOwnLevel) {
 TEST(SkinFaces, TurnedAndLargeFacesAreTreatedLikeOthers) {
   constexpr int kBlocks = 32;  // in a row and in a column of the picture, as it stands upright
   using Changes = std::array<double, kBlocks * kBlocks>;  // of each block's mean luma
-  std::map<std::string, Changes> upright = {{"eye bags", {}}, {"teeth", {}}, {"shine", {}}};
+  std::map<std::string, Changes> upright = {{"eye bags", {}}, {"lower lids", {}}, {"teeth", {}}, {"shine", {}}};
   for (const auto& [turns, scale] : {std::pair{0, 2}, {1, 2}, {2, 4}}) {
     const int side = 512 * scale, block = side / kBlocks;
     DrawnPicture picture(side, side);
@@ -617,7 +617,8 @@ TEST(SkinFaces, TurnedAndLargeFacesAreTreatedLikeOthers) {
       double all = 0, other = 0;
       for (size_t i = 0; i < changes.size(); ++i)
         all += std::abs(wanted->second[i]), other += std::abs(changes[i] - wanted->second[i]);
-      EXPECT_LT(other, 0.5 * all) << feature.name << ", turned " << turns << " times";
+      const double most = std::string(feature.name) == "lower lids" ? 0.85 : 0.5;  // lines of a few pixels
+      EXPECT_LT(other, most * all) << feature.name << ", turned " << turns << " times";
     }
   }
 }
