@@ -462,6 +462,10 @@ TEST(Shine, HighlightsOfNinePixelsStayAndOfTenGo) {
     for (int y = 0; y < 6; ++y)
       for (int x = 0; x < 6 + 2 * i; ++x)  // three by three; and four by three without two corners
         if (i == 0 || ((x < 6 || y > 1) && (x > 1 || y < 4))) picture.Set(corner(i, 0) + x, corner(i, 1) + y, 0xFFF0F0);
+  const Point broad = Between(picture, 75, 99, 0.6);  // has lost its colour as well
+  for (int y = -16; y < 16; ++y)
+    for (int x = -16; x < 16; ++x)
+      picture.Set(static_cast<int>(broad[0]) + x, static_cast<int>(broad[1]) + y, 0xFFF8F8);
   const Point whites[2] = {Between(picture, 57, 120, 0.45), Between(picture, 69, 121, 0.45)};  // of the eyes
   Scene scene(kKitNv21, 1024, 1024, FacesOf(picture));
   Draw(picture, &scene);
@@ -470,6 +474,7 @@ TEST(Shine, HighlightsOfNinePixelsStayAndOfTenGo) {
   ASSERT_EQ(AntiShine_Process(scene.context(), scene.image(), scene.image()), kOk);
   EXPECT_GT(scene.Luma(corner(0, 0) + 2, corner(0, 1) + 2), 235);
   EXPECT_LT(scene.Luma(corner(1, 0) + 2, corner(1, 1) + 2), 200);
+  EXPECT_LT(scene.Pixel(static_cast<int>(broad[0]), static_cast<int>(broad[1])) >> 8 & 255, 125u) << "still grey";
   for (const auto& [x, y] : whites) EXPECT_GT(scene.Luma(static_cast<int>(x), static_cast<int>(y)), 235);
 }
 
@@ -525,6 +530,11 @@ const Feature kFeatures[] = {
     {"automatic tone",
      [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
        EXPECT_EQ(SkinTone_SetAutoParams(c, levels, 0, 50, 1, 0, 0), 0);
+       return SkinTone_ProcessAuto(c, i);
+     }},
+    {"automatic tone of photos",
+     [](CorvaneContext* c, const EngineImage* i, const int64_t* levels) {
+       EXPECT_EQ(SkinTone_SetAutoParams(c, levels, 0, 50, 1, 1, 0), 0);
        return SkinTone_ProcessAuto(c, i);
      }},
     {"blemishes", [](CorvaneContext* c, const EngineImage* i, const int64_t*) { return Deblemish_Process(c, i, i); }},
@@ -738,6 +748,7 @@ TEST(SkinFacesSlow, MemoryMayRunOut) {
   AddTexture(&picture, 5);
   const int64_t levels[10] = {80};
   for (const Feature& feature : kFeatures) {
+    if (std::string(feature.name) == "automatic tone of photos") continue;  // converters have a code of their own
     SCOPED_TRACE(feature.name);
     Scene scene(kKitNv21, 640, 480, FacesOf(picture));
     Draw(picture, &scene);

@@ -187,6 +187,9 @@ TEST(AutoSkinTone, DarkClothesLowInAPhotoKeepTheirFolds) {
   ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
   EXPECT_LT(scene.Luma(30, 252), 5);
   EXPECT_GT(scene.Luma(30, 200), 65);
+  scene.SetLuma([](int, int y) { return y < 128 ? 220 : 150; });  // fog has no black
+  ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
+  EXPECT_GT(scene.Luma(30, 200), 115);
 }
 
 TEST(AutoSkinTone, ReachesEveryPixelOfEveryFormat) {
@@ -218,7 +221,7 @@ TEST(AutoSkinTone, AFrameWithoutMemoryLeavesTheBlackLevelAlone) {
 TEST(Foundation, LeavesTeethAndEyesAlone) {
   for (const int scale : {2, 4}) {
     DrawnPicture picture(512 * scale, 512 * scale);
-    picture.AddFace(0, 0, scale);
+    picture.AddFace(0, 0, scale, scale == 2 ? DrawnPicture::kSkin : 0x704838);
     Scene scene(kKitNv21, 512 * scale, 512 * scale, FacesOf(picture));
     Draw(picture, &scene);
     const auto centre = [&](int a, int b) {
@@ -240,5 +243,6 @@ TEST(Foundation, LeavesTeethAndEyesAlone) {
     EXPECT_LE(distance(at(mouth), before[0]), 10);  // the lips' mask is soft: three levels a component
     EXPECT_LE(distance(at(eye), before[1]), 4);
     EXPECT_GT(distance(at(cheek), before[2]), 15);
+    EXPECT_GT(at(cheek) >> 16, 135u) << "dark skin as well";
   }
 }
