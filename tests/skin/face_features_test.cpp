@@ -641,23 +641,24 @@ TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
                         EXPECT_EQ(SkinTone_SetParams(c, 0, 0, 100, 0, 100, 0, 0), 0);
                         return SkinTone_Process(c, i);
                       }});
-  for (const Feature& feature : features) {
-    std::vector<int> wanted;  // changes of the luma around a face in the upper half
-    for (const auto& [left, top] : {std::pair{0, 0}, {0, kSide}, {-448, kSide}}) {
-      DrawnPicture picture(kSide, kHeight);
-      picture.AddFace(left, top, 2);
-      AddMarks(&picture, 0, 2);
-      const Point spot = Between(picture, 18, 102, 0.4), shine = Between(picture, 69, 99, 0.7);
-      AddSpot(&picture, spot[0], spot[1], 6, 25);
-      AddSpot(&picture, shine[0], shine[1], 26, -30);
-      std::vector<SceneFace> faces = FacesOf(picture);
-      for (auto& point : faces[0].points) point[0] = std::max(point[0], 0.0f);  // as the engine has them
+  std::map<std::string, std::vector<int>> upper;  // changes of the luma around a face in the upper half
+  for (const auto& [left, top] : {std::pair{0, 0}, {0, kSide}, {-448, kSide}}) {
+    DrawnPicture picture(kSide, kHeight);
+    picture.AddFace(left, top, 2);
+    AddMarks(&picture, 0, 2);
+    const Point spot = Between(picture, 18, 102, 0.4), shine = Between(picture, 69, 99, 0.7);
+    AddSpot(&picture, spot[0], spot[1], 6, 25);
+    AddSpot(&picture, shine[0], shine[1], 26, -30);
+    std::vector<SceneFace> faces = FacesOf(picture);
+    for (auto& point : faces[0].points) point[0] = std::max(point[0], 0.0f);  // as the engine has them
+    for (const Feature& feature : features) {
       Scene scene(kKitNv21, kSide, kHeight, faces);
       Draw(picture, &scene);
       const std::vector<uint8_t> before = scene.LumaCopy();
       const int64_t levels[10] = {100};
       ASSERT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
       const std::vector<uint8_t> after = scene.LumaCopy();
+      std::vector<int>& wanted = upper[feature.name];
       double all = 0, other = 0;
       for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
