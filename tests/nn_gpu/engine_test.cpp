@@ -14,6 +14,7 @@
 #include "nn/gpu/device/half.h"
 #include "nn/gpu/device/opencl_api.h"
 #include "nn/gpu/picture_net.h"
+#include "opencl.h"
 
 namespace nngpu {
 // OpenCL is slow where a CPU plays the device.

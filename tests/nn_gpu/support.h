@@ -1,11 +1,7 @@
 // Networks for tests of the GPU engine, on a device of the test's choice.
 #pragma once
 
-#include <cstdlib>
-#include <filesystem>
-
 #include "../nn/random_net.h"
-#include "nn/gpu/device/opencl_api.h"
 #include "nn/gpu/net.h"
 
 inline SuperNetInfCL GpuRecord(const nn::Written& net) {
@@ -24,16 +20,6 @@ inline SuperNetInfCL GpuRecord(const nn::Written& net) {
     inf.inputs[i].pixelMode = 16;
   }
   return inf;
-}
-
-// Any OpenCL device, or null. Who keeps it saves each network its start.
-inline std::shared_ptr<nngpu::Device> OpenClForTests() {
-  setenv("POCL_CACHE_DIR", "/tmp/belvista-pocl", 0);  // its usual folder need not be writable
-  const std::shared_ptr<nngpu::Device> device = nngpu::FindDevice(nngpu::Choice::kOpenCl);
-  // The driver of packages.txt is sound: where it is refused, the kernels are at fault, on phones as well.
-  EXPECT_TRUE(device != nullptr || nngpu::LoadOpenCl() == nullptr ||
-              !std::filesystem::exists("/etc/OpenCL/vendors/pocl.icd"));
-  return device;
 }
 
 // Float planes in, floats out.
