@@ -4,29 +4,14 @@
 
 #include "corvane/skin_mask.h"
 #include "corvane/store.h"
-#include "nn/gpu/picture_net.h"
 #include "stage.h"
+#include "support/network_double.h"
 #ifdef BELVISTA_PHOTOS
 #include "source_dir.h"
 #include "tools/common/picture.h"
 #endif
 
 namespace {
-
-// Stands in for the segmentation network while it lives.
-struct NetworkDouble {
-  explicit NetworkDouble(nn::PictureNetDouble network) { nn::SetPictureNetDouble(network); }
-  ~NetworkDouble() { nn::SetPictureNetDouble(nullptr); }
-  NetworkDouble(const NetworkDouble&) = delete;
-};
-
-// Sees skin in the picture's left half only.
-Result MarkLeft(int32_t width, int32_t height, const uint8_t* const*, float* out) {
-  for (int64_t i = 0; i < int64_t{width} * height; ++i) {
-    out[i + int64_t{width} * height] = i % width < width / 2 ? 1.0f : -1.0f;
-  }
-  return 0;
-}
 
 TEST(Corvane, ChoosesTheWorkScaleBySize) {
   const struct {
