@@ -14,23 +14,12 @@
 
 using FacePoints = std::array<std::array<float, 2>, 122>;
 
-// The same picture with a gap behind every row, in each plane another, as some cameras leave them.
-inline OwnedImage WithGaps(const OwnedImage& tight) {
-  constexpr int32_t kGap = 32;
-  OwnedImage frame(nullptr, tight->format, tight->width + kGap, tight->height);
-  frame->width = tight->width;
-  for (const int plane : {1, 2})
-    if (frame->plane[plane] != nullptr) frame->pitch[plane] -= 4 * plane;
-  EXPECT_EQ(BK_CopyImage(tight.get(), frame.get()), kOk);
-  return frame;
-}
-
 class MakeupStage {
  public:
   // `format` is a BK_PixelFormat.
   MakeupStage(const std::vector<uint8_t>& bgr, int width, int height, const FacePoints& points,
               uint32_t format = kKitNv21)
-      : frame(WithGaps(FrameOf(bgr, width, height, format))), image(MakeupPictureOf(*frame)), points_(points) {
+      : frame(FrameOf(bgr, width, height, format)), image(MakeupPictureOf(*frame)), points_(points) {
     EXPECT_EQ(MK_Create(nullptr, &context), kOk);
     EXPECT_EQ(MK_SetImage(context, &image), kOk);
     EXPECT_EQ(MK_SetFaceLandmarks(context, Landmarks(), 122), kOk);

@@ -7,9 +7,14 @@
 #include "kit/image.h"
 #include "kit/layout.h"
 
-// From bytes B, G, R without gaps.
+// From bytes B, G, R without gaps. The frame has a gap behind every row, in each plane another, as some cameras leave
+// them.
 inline OwnedImage FrameOf(const std::vector<uint8_t>& bgr, int width, int height, uint32_t format = kKitNv21) {
-  OwnedImage frame(nullptr, format, width & ~1, height & ~1);
+  constexpr int32_t kGap = 32;
+  OwnedImage frame(nullptr, format, (width & ~1) + kGap, height & ~1);
+  frame->width -= kGap;
+  for (const int plane : {1, 2})
+    if (frame->plane[plane] != nullptr) frame->pitch[plane] -= 4 * plane;
   BK_Image source = {};
   source.width = frame->width;
   source.height = frame->height;
