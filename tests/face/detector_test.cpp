@@ -247,8 +247,7 @@ TEST(Detector, RefusesBadArguments) {
 
 TEST(DetectorInput, SamplesTheSquare) {
   GreyPicture picture(256, 256);
-  for (int i = 0; i < 256 * 256; ++i)
-    picture.pixels[static_cast<size_t>(i)] = static_cast<uint8_t>(i % 256 * 200 / 255 + 10);
+  for (int x = 0; x < 256; ++x) picture.Fill(x, 0, 1, 256, static_cast<uint8_t>(x * 200 / 255 + 10));
   std::vector<float> tensor(3 * 256 * 256, -1.0f);
   const auto convert = [&](int transform, int mode, float x0) {
     return FD_ConvertInput(picture.desc, tensor.data(), 256, 256, transform, mode, x0, 0, x0 + 1, 1);
@@ -280,7 +279,7 @@ TEST(DetectorInput, SamplesTheSquare) {
       }
     EXPECT_EQ(0, different) << transform;
   }
-  std::fill(picture.pixels.begin(), picture.pixels.end(), uint8_t{77});
+  picture.Fill(0, 0, 256, 256, 77);
   ASSERT_EQ(0, convert(0, 2, 0));
   EXPECT_EQ(127.5f, tensor[1000]);
   picture.desc.format = BELVISTA_RGB565;

@@ -1,6 +1,7 @@
 // Networks that answer what a test wants, and pictures for them.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -51,14 +52,18 @@ class FakeNetworks : public face::NetworkDouble {
   std::mutex mutex_;
 };
 
-// A grey picture of one plane.
+// A grey picture of one plane, with a bright gap behind every row.
 struct GreyPicture {
-  GreyPicture(int width, int height, uint8_t value = 128) : pixels(static_cast<size_t>(width) * height, value) {
+  GreyPicture(int width, int height, uint8_t value = 128) : pixels(static_cast<size_t>(width + 20) * height, 255) {
     desc.format = BELVISTA_GREY;
     desc.width = width;
     desc.height = height;
     desc.plane[0] = pixels.data();
-    desc.pitch[0] = width;
+    desc.pitch[0] = width + 20;
+    Fill(0, 0, width, height, value);
+  }
+  void Fill(int left, int top, int width, int height, uint8_t value) {
+    for (int y = top; y < top + height; ++y) std::fill_n(desc.plane[0] + y * desc.pitch[0] + left, width, value);
   }
   std::vector<uint8_t> pixels;
   ImageDesc desc{};

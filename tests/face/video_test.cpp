@@ -53,11 +53,10 @@ struct Scene {
   }
 
   int32_t Show(Tracker* tracker) {
-    std::fill(picture.pixels.begin(), picture.pixels.end(), uint8_t{0});
+    picture.Fill(0, 0, 1600, 900, 0);
     networks.boxes.clear();
     for (const auto& [left, top] : faces) {
-      for (int y = top; y < top + kSide; ++y)
-        std::fill_n(picture.pixels.begin() + y * 1600 + left, kSide, uint8_t{200});
+      picture.Fill(left, top, kSide, kSide, 200);
       const float x = static_cast<float>(left) / 1600, y = static_cast<float>(top + 350) / 1600;
       networks.boxes.push_back({1, 0.9f, x, y, x + 0.1f, y + 0.1f});
     }

@@ -96,7 +96,7 @@ Peak NoseAt(uint32_t slot, uint32_t level) {
   Peak peak;
   for (int i = 0; i < static_cast<int>(before.planes[0].size()); ++i) {
     const int change = (after.planes[0][i] - before.planes[0][i]) * (slot == 0 ? -1 : 1);
-    if (change > peak.change) peak = {change, i % after.desc.width / 4, i / after.desc.width / 4};
+    if (change > peak.change) peak = {change, i % after.desc.pitch[0] / 4, i / after.desc.pitch[0] / 4};
   }
   return peak;
 }
