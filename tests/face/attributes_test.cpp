@@ -7,6 +7,7 @@
 
 #include "data/embedded.h"
 #include "face/attributes/estimate.h"
+#include "imgconv/formats.h"
 
 namespace {
 
@@ -226,21 +227,24 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   std::mt19937 random(1);
   for (uint8_t& byte : pixels) byte = static_cast<uint8_t>(random() % 200);
   ImageDesc desc{};
-  desc.format = BELVISTA_BGR888;
-  desc.plane[0] = pixels.data();
   const int32_t box[2][4] = {{-10, 10, 110, 110}, {200, 10, 300, 110}}, ax[] = {40, 230}, ay[] = {50, 50},
                 bx[] = {80, 270}, by[] = {50, 50}, code[] = {1, 0};
   FaceAttr_Result result{};
-  const auto call = [&](int32_t faces, int32_t width) {
-    desc.width = width;
-    desc.height = 100000 / width;
-    desc.pitch[0] = width * 3;
+  const auto call = [&](int32_t faces, int32_t width, uint32_t format = BELVISTA_I420) {
+    const int32_t height = 100000 / width & ~1;
+    desc = {format, width, height, 0, {}, {}};
+    for (int64_t p = 0, start = 0; p < imgconv::PlaneCount(format); ++p) {
+      const imgconv::PlaneSize size = imgconv::PayloadOf(format, width, height, static_cast<int>(p));
+      desc.plane[p] = pixels.data() + start;
+      desc.pitch[p] = static_cast<int32_t>(size.row_bytes);
+      start += size.row_bytes * size.rows;
+    }
     const FaceAttr_FaceInput input{box, code, faces};
     EXPECT_EQ(0, FaceAttr_EstimateWithLandmarks(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
     estimator->video.Wait();
   };
   for (int i = 0; i < 6; ++i) {
-    call(2, i < 3 ? 320 : 400);  // the frame changes its size on the way
+    call(2, i < 2 ? 320 : 400, i < 3 ? BELVISTA_BGR888 : BELVISTA_I420);  // on the way, frames change size and format
     EXPECT_EQ(i < 5 ? -1 : 0, std::min(result.gender[0], 0)) << i;
     EXPECT_EQ(-1, result.gender[1]);
   }

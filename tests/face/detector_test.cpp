@@ -47,7 +47,7 @@ TEST(Detector, PutsBoxesWhereTheyLie) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.way);
-    networks.boxes = {{c.label, 0.9f, 0.25f, 0.375f, 0.5f, 0.625f}};
+    networks.boxes = {{c.label, 0.9f, 0.25f, 0.40625f, 0.5f, 0.59375f}};  // a square comes of it
     Detector detector;
     const FD_Result& found = detector.Detect(GreyPicture(384, 192).desc, c.way);
     ASSERT_EQ(1, found.count);

@@ -170,6 +170,13 @@ TEST(Portrait, AreAWomanOfMiddleAgeAndAMan) {
     estimator->video.Wait();
   }
   check(true);
+  // Settled faces are looked at again.
+  const float age = estimator->video.previous.track[0].age;
+  for (int frame = 0; frame < 4; ++frame) {
+    estimate(FaceAttr_EstimateWithLandmarks, blank.desc, 2, true);
+    estimator->video.Wait();
+  }
+  EXPECT_NE(age, estimator->video.previous.track[0].age);
   FaceAttr_Uninit(nullptr, &estimator);
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "face/tracking/context.h"
 #include "platform/workers.h"
 #include "tests/face/fake.h"
 
@@ -15,8 +16,8 @@ using test::GreyPicture;
 using test::Net;
 using test::Tracker;
 
-// Every face is a grey square on black. The main network says "face" when its crop shows one, and lays the mean shape
-// on it.
+// Every face is a grey square on black, and the detector's box a little larger. The main network says "face" when the
+// middle of its crop shows one, and lays the mean shape on it.
 struct Scene {
   static constexpr int kSide = 160;
   GreyPicture picture{1600, 900, 0};
@@ -36,11 +37,19 @@ struct Scene {
   }
 
   static void LayOnSquare(const uint8_t* crop, float* const* out) {
-    int left = 256, top = 256, right = 0, bottom = 0;
-    for (int i = 0; i < 256 * 256; ++i) {
-      if (crop[i] == 0) continue;
-      left = std::min(left, i % 256), right = std::max(right, i % 256);
-      top = std::min(top, i / 256), bottom = std::max(bottom, i / 256);
+    int left = 128, top = 128, right = 128, bottom = 128;
+    const auto shows = [&](int x0, int y0, int x1, int y1) {
+      for (int y = std::max(y0, 0); y <= std::min(y1, 255); ++y)
+        for (int x = std::max(x0, 0); x <= std::min(x1, 255); ++x)
+          if (crop[256 * y + x] != 0) return true;
+      return false;
+    };
+    for (bool grows = true; grows;) {
+      grows = false;
+      if (shows(left - 1, top, left - 1, bottom)) --left, grows = true;
+      if (shows(right + 1, top, right + 1, bottom)) ++right, grows = true;
+      if (shows(left, top - 1, right, top - 1)) --top, grows = true;
+      if (shows(left, bottom + 1, right, bottom + 1)) ++bottom, grows = true;
     }
     const int side = std::max(right - left, bottom - top);
     out[1][1] = side > 100 ? 5 : -5;
@@ -57,8 +66,8 @@ struct Scene {
     networks.boxes.clear();
     for (const auto& [left, top] : faces) {
       picture.Fill(left, top, kSide, kSide, 200);
-      const float x = static_cast<float>(left) / 1600, y = static_cast<float>(top + 350) / 1600;
-      networks.boxes.push_back({1, 0.9f, x, y, x + 0.1f, y + 0.1f});
+      const float x = static_cast<float>(left - 32) / 1600, y = static_cast<float>(top + 350 - 32) / 1600;
+      networks.boxes.push_back({1, 0.9f, x, y, x + 0.14f, y + 0.14f});
     }
     return tracker->Video(picture.desc);
   }
@@ -77,6 +86,8 @@ TEST(FaceVideo, NumbersStayWithTheirFaces) {
     EXPECT_EQ(1, tracker.found->track[1]);
     const int32_t* box = tracker.found->box[0];
     EXPECT_NEAR(scene.faces[0].first + 80, (box[0] + box[2]) / 2, 15) << frame;
+    const float(*points)[2] = tracker.found->points[0], face = points[kLtChin][1] - points[kLtNoseRoot][1];
+    EXPECT_NEAR(1.2f * face, box[3] - box[1], 0.1f * face) << frame;
     // The third is found within ten frames, once.
     EXPECT_TRUE(frame < 35 || tracker.found->count == 3) << frame;
   }
@@ -127,6 +138,9 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
         ASSERT_EQ(0, scene.Show(&tracker));
         ASSERT_EQ(5, tracker.found->count);
       }
+      for (int i = 1; i < 5; ++i)
+        EXPECT_NE(tracker.context->contexts[0]->net(Net::kMain).output(0),
+                  tracker.context->contexts[i]->net(Net::kMain).output(0));
       points[threads > 0].assign(&tracker.found->points[0][0][0], &tracker.found->points[5][0][0]);
       // Stills of a group, too.
       ASSERT_EQ(0, tracker.Still(scene.picture.desc));
@@ -154,14 +168,15 @@ TEST(FaceVideo, ARestingFaceHasRestingPoints) {
   for (int frame = 0; frame < 8; ++frame, tremble = -tremble) {
     ASSERT_EQ(0, scene.Show(&tracker));
     const float before = std::exchange(x, tracker.found->points[0][30][0]);
-    EXPECT_NEAR(frame > 1 ? before : x, x, 0.01) << frame;
+    EXPECT_NEAR(frame > 2 ? before : x, x, 0.01) << frame;
   }
   scene.faces[0].first += 15;  // when it moves, they follow at once
   ASSERT_EQ(0, scene.Show(&tracker));
   EXPECT_NEAR(x + 15, tracker.found->points[0][30][0], 2);
 }
 
-// The detector takes half a face for a second one. Both sets of landmarks come to lie on the whole.
+// The detector takes half a face for a second one. Both sets of landmarks come to lie on the whole. Then a friend comes
+// in, cheek to cheek with the first.
 TEST(FaceVideo, NobodyIsFollowedTwice) {
   Scene scene;
   Tracker tracker;
@@ -171,11 +186,15 @@ TEST(FaceVideo, NobodyIsFollowedTwice) {
     if (face::RowOf(net).outputs[0].h != 200) return;
     auto* boxes = reinterpret_cast<test::Row*>(out[0]);
     boxes[1] = boxes[0];
-    boxes[1].left += 0.06f, boxes[1].right += 0.06f;
+    for (float* side : {&boxes[1].left, &boxes[1].top, &boxes[1].right, &boxes[1].bottom}) *side += 0.035f;
   };
   scene.faces = {{400, 300}};
   for (int frame = 0; frame < 12; ++frame) ASSERT_EQ(0, scene.Show(&tracker));
   EXPECT_EQ(1, tracker.found->count);
+  scene.networks.answer = answer;
+  scene.faces.push_back({565, 300});
+  for (int frame = 0; frame < 12; ++frame) ASSERT_EQ(0, scene.Show(&tracker));
+  EXPECT_EQ(2, tracker.found->count);
 }
 
 TEST(FaceVideo, ATiltedFaceKeepsItsAngle) {
