@@ -205,8 +205,12 @@ TEST(Attributes, TracksSettleAndStay) {
   EXPECT_TRUE(track.stable);
   EXPECT_EQ(27, track.age);
   EXPECT_EQ(1, track.gender);
-  face::AddSample(&track, 57, 1);
+  face::AddSample(&track, 57, 0);
   EXPECT_NEAR(28.02, track.age, 0.01);
+  EXPECT_GT(track.gender, 0.9);
+  FaceAttr_Track man;
+  for (const int gender : {0, 1, 0, 0, 1}) face::AddSample(&man, 40, gender);
+  EXPECT_EQ(0, man.gender);
 
   face::Tracks tracks;
   tracks.count = 2;

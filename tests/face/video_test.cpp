@@ -69,6 +69,7 @@ struct Scene {
       const float x = static_cast<float>(left - 32) / 1600, y = static_cast<float>(top + 350 - 32) / 1600;
       networks.boxes.push_back({1, 0.9f, x, y, x + 0.14f, y + 0.14f});
     }
+    networks.boxes.push_back({1, 0.2f, 0, 0.9f, 0.02f, 0.92f});  // hardly a face; a still is searched again for it
     return tracker->Video(picture.desc);
   }
 };
@@ -122,6 +123,7 @@ TEST(FaceVideo, LooksForFacesWhenItMust) {
   int count = 0;
   for (int i = 0; i < 20; ++i) count += looks();
   EXPECT_EQ(2, count) << "every tenth frame";
+  EXPECT_EQ(4, scene.networks.runs[Net::kBox5Upright]) << "also for small ones";
   EXPECT_EQ(2, LT_Process(nullptr, tracker.context, &scene.picture.desc, 2, 3, tracker.found));
 }
 
@@ -129,6 +131,7 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
   Scene scene;
   for (int i = 0; i < 5; ++i) scene.faces.push_back({50 + 300 * i, 100 + 150 * i});
   std::vector<float> points[2];
+  int64_t blocks = 0;
   for (const int threads : {0, 4}) {
     platform::SetWorkerThreads(threads);
     {
@@ -137,7 +140,9 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
         scene.faces[0].first = 50 + frame;
         ASSERT_EQ(0, scene.Show(&tracker));
         ASSERT_EQ(5, tracker.found->count);
+        if (frame == 2) blocks = platform::LiveHeapBlocks();
       }
+      EXPECT_EQ(blocks, platform::LiveHeapBlocks()) << "frames leave nothing behind";
       for (int i = 1; i < 5; ++i)
         EXPECT_NE(tracker.context->contexts[0]->net(Net::kMain).output(0),
                   tracker.context->contexts[i]->net(Net::kMain).output(0));
