@@ -108,7 +108,10 @@ TEST(Detector, MergesCapsAndChecks) {
     if (net == Net::kVerify && networks.runs[net] % 20 > 1) out[0][0] = 0.6f, out[0][1] = 0.4f;
   };
   networks.runs.clear();
-  EXPECT_EQ(2, detector.Detect(picture.desc, 8).count);
+  networks.boxes[13].label = 2;
+  const FD_Result& left = detector.Detect(picture.desc, 8);
+  EXPECT_EQ(2, left.count);
+  EXPECT_EQ(2, left.code[1]);
   // Boxes without area and beyond all numbers are no faces.
   networks.boxes = {{1, 0.9f, 0.5f, 0.5f, 0.5f, 0.5f}, {1, 0.9f, 0.5f, 0.5f, NAN, 0.5f}, {1, 0.9f, -INFINITY, 0, 1, 1}};
   EXPECT_EQ(0, detector.Detect(picture.desc, 8).count);

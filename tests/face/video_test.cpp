@@ -200,6 +200,9 @@ TEST(FaceVideo, NobodyIsFollowedTwice) {
   scene.faces.push_back({565, 300});
   for (int frame = 0; frame < 12; ++frame) ASSERT_EQ(0, scene.Show(&tracker));
   EXPECT_EQ(2, tracker.found->count);
+  scene.faces.pop_back();
+  EXPECT_EQ(0, scene.Show(&tracker)) << "the first is still there";
+  EXPECT_EQ(1, tracker.found->count);
 }
 
 TEST(FaceVideo, ATiltedFaceKeepsItsAngle) {
