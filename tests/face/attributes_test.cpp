@@ -136,6 +136,27 @@ TEST(Attributes, AgesFollowTheTable) {
   for (const Case& c : cases) EXPECT_EQ(c.age, face::DecideAge(c.chances.data(), c.group, c.years)) << c.years;
 }
 
+// A network that sees a baby everywhere and names -4 years.
+TEST(Attributes, BabiesAreOneYearOld) {
+  const std::vector<float> layers[] = {
+      {0, 3, 60, 60, 1, T}, {2, 1, 1, B, T + 1}, {3, 2, 1, B + 1, T + 2}, {7, B + 2, T + 3}, {3, 7, 1, B + 1, T + 4},
+      {6, B + 4, T + 5},    {7, B + 5, T + 6},   {3, 1, 1, B + 1, T + 7}, {8, B + 7, T + 8}, {-1}};
+  std::vector<float> tokens = {9, 9};
+  for (const std::vector<float>& layer : layers) tokens.insert(tokens.end(), layer.begin(), layer.end());
+  std::vector<float> weights(8 + 28 + 4);
+  weights[7] = weights[29] = 9;
+  weights[39] = -4;
+  FaceAttrContext context;
+  ASSERT_EQ(
+      0, FAN_Load(nullptr, {tokens.data(), static_cast<int64_t>(tokens.size())}, {weights.data(), 40}, &context.net));
+  context.crop = FAN_CreateImage(nullptr, 60, 60, 3, face::kSampleBytes);
+  uint8_t pixels[8 * 8 * 3] = {};
+  const ImageDesc picture = {BELVISTA_BGR888, 8, 8, 0, {pixels}, {24}};
+  const face::Estimate estimate = FaceAttr_EstimateFace(&context, face::LookAt(picture), 1, {2, 2, 6, 2});
+  EXPECT_EQ(1, estimate.gender);
+  EXPECT_EQ(1, estimate.age);
+}
+
 TEST(Attributes, FacesAreCutOutLevel) {
   EXPECT_EQ(-14, face::EyeAngle(1, {100, 200, 140, 210}));
   EXPECT_EQ(0, face::EyeAngle(1, {140, 200, 100, 200}));
