@@ -205,7 +205,7 @@ TEST(Editor, DrawsInEveryFormat) {
   }
 }
 
-// What covers a part of the face keeps it as it is.
+// What covers a part of the face keeps it as it is; covering half of it doesn't.
 TEST(Editor, LeavesCoveredRegions) {
   const Editor editor = Create();
   const struct {
@@ -216,12 +216,12 @@ TEST(Editor, LeavesCoveredRegions) {
                {{{"lip_plump_shape", 100}}, {kOuterLips, kInnerLips}},
                {{{"apple_zone_plump_shape", 100}}, {{0, kPoints}}}};
   for (const auto& c : cases)
-    for (const bool covered : {true, false}) {
+    for (const int halves : {0, 1, 2}) {
       Scene scene;
       scene.AddFace(c.levels);
-      for (const auto& part : c.parts) std::fill_n(scene.covered.begin() + part.first, part.count, covered);
+      for (const auto& part : c.parts) std::fill_n(scene.covered.begin() + part.first, part.count * halves / 2, 1);
       EXPECT_EQ(scene.Draw(*editor), 0);
-      EXPECT_EQ(scene.bgr == Scene().bgr, covered) << c.levels[0].name;
+      EXPECT_EQ(scene.bgr == Scene().bgr, halves == 2) << c.levels[0].name << " " << halves;
     }
 }
 

@@ -45,9 +45,10 @@ TEST(Gates, FollowPitch) {
 }
 
 TEST(Gates, CloseOutsideThePictureAndNearTheNose) {
-  for (float shift : {-220.0f, -700.0f}) {  // half outside; wholly, beyond a corner
+  // Half outside, over each edge; wholly, beyond a corner.
+  for (const Point2f shift : {Point2f{-220, 0}, {290, 0}, {0, -130}, {0, 380}, {-700, -700}}) {
     std::vector<Point2f> face = portrait();
-    for (Point2f& point : face) point += {shift, shift == -220 ? 0 : shift};
+    for (Point2f& point : face) point += shift;
     const Gates gates(face, 0);
     for (int i = 0; i < kFactorCount; ++i) EXPECT_EQ(gates.of[i], i == kAutoFaceReshape ? 1 : 0) << i;
   }
@@ -90,6 +91,15 @@ TEST(Measures, LookingDownAndBorders) {
   applyBorderClearanceFactors(factors, cut.dense.data(), 512, 512);
   EXPECT_EQ(factors[kCheekSlender], 0);
   EXPECT_EQ(factors[kNoseSlender], 1);
+
+  // A chin near the lower edge, however large the face is.
+  for (const float size : {512.0f, 3072.0f}) {
+    std::vector<Point2f> low = portrait();
+    for (Point2f& point : low) point = (point + Point2f{0, 507 - portrait()[kChin].y}) * (size / 512);
+    std::fill(std::begin(factors), std::end(factors), 1.0f);
+    applyBorderClearanceFactors(factors, PreparedFace(low, size).dense.data(), int(size), int(size));
+    EXPECT_EQ(factors[kAutoFaceReshape], 0) << size;
+  }
 }
 
 // Something before the nose, the chin, the mouth; or before all, which takes the cheeks, too.
