@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "face.h"
+#include "pixels/view.h"
 #include "platform/log.h"
 #include "platform/memory.h"
 #include "portrait_ed/warp/render.h"
@@ -28,21 +29,28 @@ Editor Create() {
   return Editor(editor);
 }
 
+// A pattern in blue, green and red.
+const std::vector<uint8_t>& Pattern() {
+  static const std::vector<uint8_t> pattern = [] {
+    std::vector<uint8_t> bgr(kHeight * kPitch);
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kSide; ++x)
+        for (int c = 0; c < 3; ++c)
+          bgr[y * kPitch + 3 * x + c] =
+              static_cast<uint8_t>(128 + 50 * std::sin((x + 30 * c) / 8.0) + 60 * std::sin(y / 6.0 + x / 40.0));
+    return bgr;
+  }();
+  return pattern;
+}
+
 // A patterned picture and faces in it.
 struct Scene {
   int width = kSide, height = kHeight, pitch = kPitch;
-  std::vector<uint8_t> bgr = std::vector<uint8_t>(kHeight * kPitch);
+  std::vector<uint8_t> bgr = Pattern();
   std::vector<Point2f> landmarks;
   std::vector<float> poses, covered, flags;
   std::vector<std::vector<NamedLevel>> levels;
 
-  Scene() {
-    for (int y = 0; y < kHeight; ++y)
-      for (int x = 0; x < kSide; ++x)
-        for (int c = 0; c < 3; ++c)
-          At(x, y)[c] =
-              static_cast<uint8_t>(128 + 50 * std::sin((x + 30 * c) / 8.0) + 60 * std::sin(y / 6.0 + x / 40.0));
-  }
   uint8_t* At(int x, int y) { return bgr.data() + y * kPitch + 3 * x; }
   ImageDesc Picture() { return {BELVISTA_BGR888, width, height, 0, {bgr.data()}, {pitch}}; }
   // Takes the same bytes for a picture of other sides. They must suffice; At() knows only the first.
@@ -186,22 +194,34 @@ TEST(Editor, DrawsOnlyWhatIsAskedFor) {
   EXPECT_EQ(platform::LiveHeapBlocks(), before);
 }
 
+// Alike in all that hold as much, whatever the pitches of their planes.
 TEST(Editor, DrawsInEveryFormat) {
   const Editor editor = Create();
   Scene scene;
   scene.AddFace({{"face_slender_shape", 100}});
   const FaceLevels levels = {1, scene.levels[0].data()};
+  std::vector<uint32_t> first[2];  // with luma and chroma; with colours
   for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGB888, BELVISTA_BGRA8888, BELVISTA_RGBA8888, BELVISTA_YUYV,
                                 BELVISTA_I420, BELVISTA_YV12, BELVISTA_NV12, BELVISTA_NV21}) {
     std::vector<uint8_t> bytes(6 * kSide * kHeight);
-    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i / 16);
-    const std::vector<uint8_t> before = bytes;
     uint8_t* chroma = &bytes[4 * kSide * kHeight];
     ImageDesc picture = {
-        format, kSide, kHeight, 0, {bytes.data(), chroma, chroma + kSide * kHeight}, {4 * kSide, kSide, kSide}};
+        format, kSide, kHeight, 0, {bytes.data(), chroma, chroma + kSide * kHeight}, {4 * kSide, kSide, 2 * kSide}};
+    const pixels::View view = pixels::ViewOf(picture);
+    for (int y = 0; y < 210; ++y)
+      for (int x = 150; x < 300; ++x)
+        pixels::WritePixel(view, x, y, scene.At(x, y)[0] << 16 | scene.At(x & ~1, y & ~1)[1] << 8 | (y & ~1));
+    const std::vector<uint8_t> before = bytes;
     const FaceInput input = scene.Input(picture);
     EXPECT_EQ(processPortrait(editor.get(), &picture, &input, &levels, 0, 0), 0) << std::hex << format;
     EXPECT_NE(bytes, before) << std::hex << format;
+    if (format == BELVISTA_YUYV) continue;  // has more chroma
+    std::vector<uint32_t> drawn;
+    for (int y = 0; y < 210; ++y)
+      for (int x = 150; x < 300; ++x) drawn.push_back(pixels::ReadPixel(view, x, y));
+    std::vector<uint32_t>& other = first[view.layout->family == pixels::Family::kRgb];
+    if (other.empty()) other = drawn;
+    EXPECT_TRUE(drawn == other) << std::hex << format;
   }
 }
 
@@ -238,17 +258,19 @@ TEST(Editor, LeavesJawsAtThePicturesEdge) {
     }
 }
 
-// By the points and the template of its turn. Heads turned far keep their mouths, and nothing reshapes them by itself.
+// By the points and the template of its turn. Nothing reshapes turned heads by itself, and on photos those turned far
+// keep their mouths.
 TEST(Editor, DrawsTurnedHeads) {
   const Editor editor = Create();
   const struct {
     std::vector<Point2f> landmarks;
     const char* feature;
-    double farthest;
-  } cases[] = {{turnedFace(0), "nose_augment_shape", 4.2},    {turnedFace(1), "mouth_lengthen_shape", 0},
-               {turnedFace(1), "chin_lengthen_shape", 10.36}, {turnedFace(2), "chin_lengthen_shape", 9.35},
-               {turnedFace(0), "auto_face_reshape_shape", 0}, {lookingDown(), "chin_lengthen_shape", 3.91},
-               {portrait(), "auto_thin_face_shape", 1.25},    {portrait(), "auto_beautify_sneses_shape", 1.19}};
+    double photo, video;
+  } cases[] = {
+      {turnedFace(0), "nose_augment_shape", 4.2, 4.56},     {turnedFace(1), "mouth_lengthen_shape", 0, 5.5},
+      {turnedFace(1), "chin_lengthen_shape", 10.36, 10.34}, {turnedFace(2), "chin_lengthen_shape", 9.35, 10.13},
+      {turnedFace(0), "auto_face_reshape_shape", 0, 0},     {lookingDown(), "chin_lengthen_shape", 3.91, 3.92},
+      {portrait(), "auto_thin_face_shape", 1.25, 1.25},     {portrait(), "auto_beautify_sneses_shape", 1.19, 1.19}};
   for (const auto& c : cases)
     for (int held = 0; held < 3; ++held) {  // as it is; mirrored, far right in a wide picture; this on its side
       Scene scene;
@@ -265,8 +287,10 @@ TEST(Editor, DrawsTurnedHeads) {
           if (held == 2) point = {350 - point.y, point.x};
         }
       }
-      EXPECT_EQ(scene.Draw(*editor), 0);
-      EXPECT_NEAR(Farthest(*editor), c.farthest, 0.05) << c.feature << " " << held;
+      for (const int mode : {0, 1}) {
+        EXPECT_EQ(scene.Draw(*editor, mode), 0);
+        EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.feature << " " << held << mode;
+      }
     }
 }
 

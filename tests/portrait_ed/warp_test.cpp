@@ -72,8 +72,10 @@ struct Mesh {
 Mesh Still(tv::Rect over) {
   return Mesh(5, over, [](int, int) { return Point2f{0, 0}; });
 }
-Mesh Bulge(tv::Rect over = {40, 30, 100, 90}) {
-  return Mesh(3, over, [](int x, int y) { return x == 1 && y == 1 ? Point2f{9, -5} : Point2f{0, 0}; });
+Mesh Bulge(tv::Rect over = {40, 30, 100, 90}, float size = 1) {
+  return Mesh(3, over, [size](int x, int y) {
+    return x == 1 && y == 1 ? Point2f{9 * size, -5 * size} : Point2f{0, 0};
+  });
 }
 
 double Between(const tv::FourccBuffer& picture, double x, double y) {
@@ -116,9 +118,10 @@ TEST(Warp, ShiftedMeshShiftsThePicture) {
 
 // Each pixel of a bulged mesh by hand, in doubles.
 TEST(Warp, BulgeEqualsItsTriangles) {
-  const Mesh mesh = Bulge();
-  const tv::FourccBuffer source = PictureOf(BELVISTA_GREY);
-  for (const int level : {0, 1}) {
+  for (const int level : {0, 1, 3}) {
+    const int size = level < 2 ? 1 : 4;  // of a face with such a grid
+    const Mesh mesh = Bulge({40 * size, 30 * size, 100 * size, 90 * size}, static_cast<float>(size));
+    const tv::FourccBuffer source = PictureOf(BELVISTA_GREY, 200 * size, 160 * size);
     tv::FourccBuffer drawn = source.clone();
     mesh.Draw(drawn, source, level);
     double largest = 0, sum = 0;
@@ -128,8 +131,8 @@ TEST(Warp, BulgeEqualsItsTriangles) {
       const Point2f a = *mesh.after.row<Point2f>(corner[0]), b = *mesh.after.row<Point2f>(corner[1]),
                     c = *mesh.after.row<Point2f>(corner[2]);
       const double area = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
-      for (int y = 30; y < 120; ++y)
-        for (int x = 40; x < 140; ++x) {
+      for (int y = 30 * size; y < 120 * size; y += size)
+        for (int x = 40 * size; x < 140 * size; x += size) {
           const double v = ((x - a.x) * (c.y - a.y) - (c.x - a.x) * (y - a.y)) / area;
           const double w = ((b.x - a.x) * (y - a.y) - (x - a.x) * (b.y - a.y)) / area;
           if (std::min({v, w, 1 - v - w}) < 0.08) continue;  // nodes beside an edge belong to both triangles
@@ -170,7 +173,7 @@ TEST(Warp, AllFormatsLookAlike) {
 
 TEST(Warp, ChromaGoesWithItsPixels) {
   for (const uint32_t format : {BELVISTA_I420, BELVISTA_NV21, BELVISTA_YUYV})
-    for (const int level : {0, 1})
+    for (const int level : {0, 1, 3})
       for (const bool down : {false, true}) {
         tv::FourccBuffer drawn = PictureOf(format);
         for (int y = 0; y < drawn.height; ++y)
@@ -300,6 +303,13 @@ TEST(Warp, LightFollowsItsCurves) {
           ASSERT_NEAR(At(drawn, x, y), expected, format == BELVISTA_GREY ? 0 : 1) << x << " " << y << " " << level;
         }
     }
+
+  // Where the map fades from pixel to pixel, a coarse grid fades over a whole cell.
+  tv::FourccBuffer grey = PictureOf(BELVISTA_GREY);
+  grey.planeMat(0).setTo(128);
+  mesh.Draw(grey, grey, 3, false, light, false);
+  EXPECT_EQ(At(grey, 90, 60) - At(grey, 70, 60), 5);
+  for (int x = 70; x < 90; ++x) EXPECT_LE(At(grey, x + 1, 60) - At(grey, x, 60), 1) << x;
 
   // A colour becomes lighter, and stays the same colour. Low on an upright picture, and far right on a wide one.
   for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGBA8888}) {
