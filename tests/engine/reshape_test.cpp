@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kWidth = 922, kHeight = 512, kFaces = 5;
+constexpr int kWidth = 922, kHeight = 512, kPitch = 960, kFaces = 5;
 constexpr double kCanvas = 512, kMiddle = 256, kFaceWidth = 251.4;  // of kCanonicalFace
 
 struct Head {
@@ -66,7 +66,7 @@ void DrawWaves(const Head& head, const Way& way, uint8_t* pixels) {
   }
   for (int y = 0; y < head.size; ++y)
     for (int x = 0; x < head.size; ++x)
-      pixels[(head.y + y) * kWidth + head.x + x] = wave[head.lies == (way.axis == kDown) ? x : y];
+      pixels[(head.y + y) * kPitch + head.x + x] = wave[head.lies == (way.axis == kDown) ? x : y];
 }
 
 struct DestroyEngine {
@@ -74,8 +74,12 @@ struct DestroyEngine {
 };
 
 TEST(Reshape, MovesFacesByTheirLevelsWhateverTheirSize) {
-  std::vector<uint8_t> pixels(kWidth * kHeight * 3 / 2, 128);
-  ImageDesc picture = {BELVISTA_NV21, kWidth, kHeight, 0, {pixels.data(), &pixels[kWidth * kHeight]}, {kWidth, kWidth}};
+  std::vector<uint8_t> before(kPitch * kHeight * 3 / 2, 128), after = before;
+  const auto over = [](std::vector<uint8_t>& pixels) -> ImageDesc {
+    return {BELVISTA_NV21, kWidth, kHeight, 0, {pixels.data(), &pixels[kPitch * kHeight]}, {kPitch, kPitch}};
+  };
+  const ImageDesc picture = over(before);
+  ImageDesc drawn = over(after);
   EngineFaceList faces = {};
   faces.count = kFaces;
   float points[kFaces][122][2];
@@ -98,16 +102,15 @@ TEST(Reshape, MovesFacesByTheirLevelsWhateverTheirSize) {
       StateOf(&settings, way.level) = kStateOn;
       for (int i = 0; i < kFaces; ++i) {
         SetValue(&settings, way.level, i, kHeads[i].level);
-        DrawWaves(kHeads[i], way, pixels.data());
+        DrawWaves(kHeads[i], way, before.data());
       }
-      const std::vector<uint8_t> before = pixels;
-      ASSERT_EQ(Nimbrel_ApplyFeatures(made, &picture, &settings, &picture, nullptr, nullptr), 0);
+      ASSERT_EQ(Nimbrel_ApplyFeatures(made, &picture, &settings, &drawn, nullptr, nullptr), 0);
       for (int i = 0; i < kFaces; ++i)
         for (const double x : {way.x, 2 * kMiddle - way.x}) {
           const auto [px, py] = kHeads[i].Place(x, way.y);
-          const int64_t at = std::lround(py) * kWidth + std::lround(px);
+          const int64_t at = std::lround(py) * kPitch + std::lround(px);
           const auto phase = [at](const std::vector<uint8_t>& p) { return std::asin((p[at] - 128) / 100.0); };
-          const double moved = 100 * (phase(before) - phase(pixels)) / kWave / kFaceWidth;
+          const double moved = 100 * (phase(before) - phase(after)) / kWave / kFaceWidth;
           const int level = kHeads[i].level;
           const double expected = (level > 0 ? way.there : level < 0 ? way.back : 0) * (video ? way.on_video : 1);
           EXPECT_NEAR(moved, expected, level == 0 ? 0 : 0.3) << BlockOf(way.level).name << " " << i << " " << video;

@@ -122,6 +122,12 @@ TEST(TurnedFace, EachFeatureMovesItsPoints) {
       for (int i = 0; i < 3; ++i)
         EXPECT_NEAR(ways[i], c.ways[head][i], 0.1)
             << head << ": " << name << " " << c.preview << c.strength << " " << i;
+      // Those without a row of their own for -1 go back as far.
+      const auto goes_back = [&name](const auto& other) { return other.feature == name && other.strength < 0; };
+      if (c.preview || std::any_of(std::begin(cases), std::end(cases), goes_back)) continue;
+      const std::vector<Point2f> back = face.reshaped(name, -1);
+      for (int i = 0; i < kDenseCount; ++i)
+        EXPECT_LT(distance(moved[i] - face.dense[i], face.dense[i] - back[i]), 0.3) << head << ": " << name << " " << i;
     }
   }
 }

@@ -27,10 +27,11 @@ tv::FourccBuffer PictureOf(uint32_t format, int width = 200, int height = 160) {
   picture.create((width + 1) & ~1, 2 * ((height + 1) & ~1), static_cast<int>(format));
   picture = picture.roi(0, 0, width, height);
   for (int i = 1; i < 4; ++i) picture.pitch[i] *= 2;
+  const pixels::View view = ViewOf(picture);
   for (int y = 0; y < height; ++y)
     for (int x = 0; x < width; ++x) {
       const auto value = static_cast<uint32_t>(std::lround(Value(x, y)));
-      pixels::WritePixel(ViewOf(picture), x, y, value << 16 | value << 8 | value);
+      pixels::WritePixel(view, x, y, value << 16 | value << 8 | value);
     }
   return picture;
 }
@@ -87,8 +88,14 @@ double Between(const tv::FourccBuffer& picture, double x, double y) {
 
 int LargestDifference(const tv::FourccBuffer& a, const tv::FourccBuffer& b) {
   int largest = 0;
-  for (int y = 0; y < a.height; ++y)
-    for (int x = 0; x < a.width; ++x) largest = std::max(largest, std::abs(At(a, x, y) - At(b, x, y)));
+  std::vector<uint8_t> rows[2];
+  for (int y = 0; y < a.height; ++y) {
+    for (const int i : {0, 1}) {
+      rows[i].resize(a.width);
+      pixels::LoadRow(ViewOf(i == 0 ? a : b), 0, 0, y, 1, a.width, rows[i].data());
+    }
+    for (int x = 0; x < a.width; ++x) largest = std::max(largest, std::abs(rows[0][x] - rows[1][x]));
+  }
   return largest;
 }
 
@@ -153,6 +160,7 @@ TEST(Warp, BulgeEqualsItsTriangles) {
 }
 
 TEST(Warp, AllFormatsLookAlike) {
+  const platform::WorkerLease lease;
   tv::FourccBuffer grey = PictureOf(BELVISTA_GREY);
   Bulge().Draw(grey, grey, 1, true);
   for (const uint32_t format :
@@ -172,6 +180,7 @@ TEST(Warp, AllFormatsLookAlike) {
 }
 
 TEST(Warp, ChromaGoesWithItsPixels) {
+  const platform::WorkerLease lease;
   for (const uint32_t format : {BELVISTA_I420, BELVISTA_NV21, BELVISTA_YUYV})
     for (const int level : {0, 1, 3})
       for (const bool down : {false, true}) {
@@ -242,17 +251,25 @@ TEST(Warp, ChoosesItsGridBySize) {
   }
 }
 
-// Faces over each edge of a picture with odd sides: what comes from outside is the last sample there is.
+// Faces over each edge of a picture with odd sides, drawn in from there: what comes from beyond the right or the lower
+// edge is the last sample there is, and before the first one nothing is drawn.
 TEST(Warp, StaysInsideThePicture) {
+  const platform::WorkerLease lease;  // keeps the workers from picture to picture
   for (const uint32_t format : {BELVISTA_NV21, BELVISTA_I420, BELVISTA_BGR888, BELVISTA_YUYV})
     for (const int level : {0, 1, 3})
       for (const auto& [x, y] : {std::pair(-50, 20), {130, 20}, {40, -50}, {40, 100}, {-50, -50}, {-20, -20}}) {
         tv::FourccBuffer drawn = PictureOf(format, 201, 161);
         const int size = x == y && x == -20 ? 250 : 110;
-        const Mesh mesh(3, {x, y, size, size}, [](int i, int j) { return i + j == 2 ? Point2f{-14, -11} : Point2f{}; });
-        mesh.Draw(drawn, drawn, level, true);
-        for (int row = 0; row < 161; ++row)
-          for (int column = 0; column < 201; ++column) ASSERT_NEAR(At(drawn, column, row), 128, 118);
+        const bool first = x < 0 || y < 0;
+        const Point2f way = first ? Point2f{14, 11} : Point2f{-14, -11};
+        const Mesh mesh(3, {x, y, size, size}, [way](int i, int j) { return i + j == 2 ? way : Point2f{}; });
+        mesh.Draw(drawn, drawn, level, !first);
+        for (int line = 0; line < 161; ++line) {
+          uint8_t row[201];
+          pixels::LoadRow(ViewOf(drawn), 0, 0, line, 1, 201, row);
+          const auto [least, most] = std::minmax_element(row, row + 201);
+          ASSERT_TRUE(*least >= 10 && *most <= 246) << line;
+        }
       }
 }
 
