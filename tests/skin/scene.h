@@ -70,6 +70,18 @@ class Scene {
     EXPECT_EQ(BK_ResampleLumaNearest(frame_.get(), luma.data(), frame_->width, frame_->width, frame_->height), 0);
     return luma;
   }
+  // Y, U, V of every pixel.
+  std::vector<uint8_t> YuvCopy() const {
+    std::vector<uint8_t> yuv(static_cast<size_t>(frame_->width) * frame_->height * 3);
+    BK_Image copy = {};
+    copy.width = frame_->width;
+    copy.height = frame_->height;
+    copy.format = kKitYuv;
+    copy.pitch[0] = 3 * frame_->width;
+    copy.buffer = yuv.data();
+    BK_DownscaleImage(frame_.get(), &copy, 1, 1);
+    return yuv;
+  }
 
   // Built from the frame as it is at the first call.
   CorvaneContext* context() {

@@ -165,16 +165,18 @@ TEST(AutoSkinTone, BlackLevelMovesHalfwayInEveryFrame) {
 
 TEST(AutoSkinTone, TintAloneWorksOnEveryFace) {
   DrawnPicture picture(640, 480);
-  picture.AddFace(64, 0, 1);
+  picture.AddFace(-60, 0, 1);
+  picture.AddFace(260, 0, 1);
   for (const auto& [still, balance] : {std::pair{0, 100}, {1, 100}, {0, 0}, {1, 0}}) {
     Scene scene(kKitNv21, 640, 480, FacesOf(picture), still != 0 ? kStillMode : kVideoMode);
     Draw(picture, &scene);
-    const uint32_t before = scene.Pixel(320, 240);
+    const uint32_t before = scene.Pixel(196, 240);  // both faces have one colour
     const int64_t none[10] = {};
     EXPECT_EQ(SkinTone_SetAutoParams(scene.ContextWithSkin(255), none, 100, balance, 1, still, 0), 0);
     ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
     const int shift = balance == 100 ? 0 : 8;  // V rises for rose, U for cool
-    EXPECT_GT(scene.Pixel(320, 240) >> shift & 255, before >> shift & 255) << still << " " << balance;
+    for (const int x : {196, 516})
+      EXPECT_GT(scene.Pixel(x, 240) >> shift & 255, before >> shift & 255) << still << " " << balance << " at " << x;
   }
 }
 
