@@ -131,6 +131,21 @@ TEST(BlemishesSlow, WhatIsWornStays) {
   }
 }
 
+// Where skin is cool as well, no spot is taken for paint.
+TEST(Blemishes, SpotsGoInBlueLight) {
+  DrawnPicture picture(512, 512);
+  picture.AddFace(0, 0, 1.2);
+  AddTexture(&picture, 3);
+  const Point spot = Between(picture, 57, 93, 0.55);
+  AddSpot(&picture, spot[0], spot[1], 4, 25);
+  for (size_t i = 0; i < picture.bgr.size(); i += 3) std::swap(picture.bgr[i], picture.bgr[i + 2]);
+  Scene scene(kKitNv21, picture.width, picture.height, FacesOf(picture));
+  Draw(picture, &scene);
+  const double before = StatsAround(scene, spot, 0, 1).mean;
+  ASSERT_EQ(Deblemish_Process(scene.ContextWithSkin(255), scene.image(), scene.image()), kOk);
+  EXPECT_GT(StatsAround(scene, spot, 0, 1).mean, before + 15);
+}
+
 // Half a level would be enough for most pixels to get darker, and such a patch is not kept.
 TEST(Blemishes, PatchesAreAsBrightAsTheSkin) {
   constexpr int kSide = 96;

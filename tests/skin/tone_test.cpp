@@ -42,7 +42,7 @@ TEST(SkinTone, DarkHairKeepsItsColour) {
   Scene scene(kKitNv21, 320, 240);
   for (int y = 0; y < 240; ++y)
     for (int x = 0; x < 320; ++x) BK_SetPixel(&scene.frame(), x, y, x < 100 ? kHair : 0xF08080u);
-  EXPECT_EQ(SkinTone_SetParams(scene.context(), 20, 30, 0, 0, 0, 0, 0), 0);
+  EXPECT_EQ(SkinTone_SetParams(scene.context(), 0, 30, 0, 0, 0, 0, 0), 0);
   ASSERT_EQ(SkinTone_Process(scene.context(), scene.image()), kOk);
   EXPECT_NE(scene.Pixel(50, 120) >> 16, kHair >> 16);
   EXPECT_EQ(scene.Pixel(50, 120) & 0xFFFF, kHair & 0xFFFF);
