@@ -9,6 +9,7 @@
 #include "face/landmarks.h"
 #include "kit/support.h"
 #include "stage.h"
+#include "support/network_double.h"
 
 namespace {
 
@@ -100,6 +101,74 @@ TEST(CorvaneRegions, OneBadFaceDoesNotStopTheOthers) {
         EXPECT_LT(mask->data[(1070 + row.y) / k * mask->pitch + (350 + row.x) / k], 200) << row.name << k;
       }
     }
+  }
+}
+
+// All that is found in the stage's picture, at a quarter of its size; colours and brightness are the last.
+std::vector<std::vector<uint8_t>> FoundBy(CorvaneContext* context, const Stage& stage, const int64_t* levels) {
+  const EngineImage image = EngineViewOf(*stage.frame);
+  const CorvaneFaceInput faces = stage.Faces();
+  EXPECT_EQ(Corvane_SetInput(context, &image, &faces, nullptr), 0);
+  EXPECT_EQ(Corvane_PrepareMasks(context, nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(context->work_scale, 4);
+  std::vector<std::vector<uint8_t>> found = {BytesOf(context->skin_mask), BytesOf(context->net_mask),
+                                             BytesOf(context->copy_mask)};
+  OwnedPlane mask = stage.FullMask(4);
+  EXPECT_EQ(Corvane_BuildLevelMask(context, mask.get(), levels), 0);
+  found.push_back(BytesOf(*mask));
+  for (const Cut& row : kCuts) {
+    mask = stage.FullMask(4);
+    EXPECT_EQ(row.cut(context, stage.frame.get(), mask.get(), 4, levels), 0) << row.name;
+    found.push_back(BytesOf(*mask));
+  }
+  uint32_t numbers[3] = {};
+  int64_t dark = 0;
+  EXPECT_EQ(Corvane_EstimateSkinColour(context, stage.frame.get(), &numbers[0], nullptr), 0);
+  EXPECT_EQ(Corvane_SkinToneColour(context, stage.frame.get(), &numbers[1]), 0);
+  EXPECT_EQ(BK_EstimateFaceBrightness(nullptr, stage.frame.get(), &faces, &numbers[2]), 0);
+  EXPECT_EQ(Corvane_MeasureBrightness(context, nullptr, &dark), 0);
+  const auto* bytes = reinterpret_cast<const uint8_t*>(numbers);
+  found.emplace_back(bytes, bytes + sizeof numbers);
+  found.back().push_back(static_cast<uint8_t>(dark));
+  return found;
+}
+
+// Twins far apart, a dark child, a face that the edge cuts, a large one, and one without landmarks. The network sees
+// none of them.
+TEST(CorvaneRegions, AreTheSameInAnyOrderAfterAnyPictureAndAnywhere) {
+  constexpr int kWidth = 1028, kHeight = 2304, kApartX = 512, kApartY = 1664;
+  const NetworkDouble blind([](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
+    std::fill_n(out, width * height, 1.0f);
+    return 0;
+  });
+  DrawnPicture group(kWidth, kHeight), other(kWidth, kHeight);
+  group.AddFace(30, 84, 0.9, 0xC89678);
+  group.AddFace(620, 260, 0.4, 0x6A4530);
+  group.AddFace(30 + kApartX, 84 + kApartY, 0.9, 0xC89678);
+  group.AddFace(800, 760, 0.8);
+  group.AddFace(-40, 860, 1.3, 0xB88058);
+  group.AddFace(60, 1800, 0.6);
+  for (int i = 0; i < 6; ++i) other.AddFace(150 * i, 330 * i, 0.7);
+  DrawnPicture backwards = group;
+  std::reverse(backwards.points.begin(), backwards.points.end());
+  std::reverse(backwards.rects.begin(), backwards.rects.end());
+  constexpr int64_t kLevels[10] = {80, 30, 80, 60, 100, 40}, kBackwards[10] = {40, 100, 60, 80, 30, 80};
+  Stage first(group), again(backwards), before(other);
+  first.landmarks.back() = again.landmarks.front() = {};
+  const auto expected = FoundBy(first.context, first, kLevels);
+  FoundBy(before.context, before, kLevels);
+  const auto found = FoundBy(before.context, again, kBackwards);
+  for (size_t i = 0; i < expected.size(); ++i) EXPECT_TRUE(found[i] == expected[i]) << i;
+
+  for (size_t i = 0; i + 1 < expected.size(); ++i) {
+    constexpr int kPitch = kWidth / 4, kApart = kApartY / 4 * kPitch + kApartX / 4;
+    int most = 0;
+    for (int y = 46; y < 121; ++y)
+      for (int x = 20; x < 107; ++x) {
+        const uint8_t* twin = &expected[i][static_cast<size_t>(y * kPitch + x)];
+        most = std::max(most, std::abs(twin[0] - twin[kApart]));
+      }
+    EXPECT_LE(most, 16) << i;  // filters work on a coarser grid
   }
 }
 

@@ -1,6 +1,7 @@
 // A drawn picture as a camera frame, in a context that is ready to use.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "corvane/corvane.h"
@@ -12,9 +13,16 @@
 struct Stage {
   explicit Stage(const DrawnPicture& picture, uint32_t format = kKitNv21, uint64_t mode = 0x100010)
       : drawn(picture), frame(FrameOf(picture.bgr, picture.width, picture.height, format)) {
-    for (const auto& points : drawn.points) {
+    // Where a face leaves the picture, the engine moves its landmarks and its rectangle to the edge.
+    const int last[2] = {frame->width - 1, frame->height - 1};
+    for (auto& points : drawn.points) {
+      for (auto& point : points)
+        for (int axis = 0; axis < 2; ++axis)
+          point[axis] = std::clamp(point[axis], 0.0f, static_cast<float>(last[axis]));
       landmarks.push_back({reinterpret_cast<const float(*)[2]>(points.data()), 122});
     }
+    for (auto& rect : drawn.rects)
+      for (int side = 0; side < 4; ++side) rect[side] = std::clamp(rect[side], 0, last[side % 2]);
     rolls.resize(landmarks.size());
     EXPECT_EQ(Corvane_Init(nullptr, mode, &context), 0);
   }
