@@ -45,14 +45,17 @@ class MakeupStage {
 
 using Material = ConfigWriter::Material;
 
-// A drawn template as the engine hands it over.
+// A drawn template as the engine hands it over. Each plane has a gap of its own behind every row.
 struct Shape {
   explicit Shape(Material drawn) : material(std::move(drawn)) {
     shape.image.format = material.format;
     shape.image.width = material.width, shape.image.height = material.height;
-    for (size_t i = 0; i < material.planes.size(); ++i) {
-      shape.image.plane[i] = material.planes[i].data();
-      shape.image.pitch[i] = static_cast<int32_t>(material.planes[i].size()) / material.height;
+    const auto height = static_cast<size_t>(material.height);
+    for (const std::vector<uint8_t>& plane : material.planes) {
+      const size_t i = planes_.size(), row = plane.size() / height, pitch = row + 5 + 2 * i;
+      std::vector<uint8_t>& gapped = planes_.emplace_back(pitch * height, uint8_t{100});
+      for (size_t y = 0; y < height; ++y) std::copy_n(&plane[y * row], row, &gapped[y * pitch]);
+      shape.image.plane[i] = gapped.data(), shape.image.pitch[i] = static_cast<int32_t>(pitch);
     }
     shape.points = reinterpret_cast<const int32_t(*)[2]>(material.points.data());
     shape.point_count = static_cast<int64_t>(material.points.size()) / 2;
@@ -61,6 +64,9 @@ struct Shape {
 
   Material material;
   MakeupTemplate shape = {};
+
+ private:
+  std::vector<std::vector<uint8_t>> planes_;
 };
 
 // Lets each allocation of `draw` fail once, on a stage of its own: it says so or does its work, and leaves nothing
