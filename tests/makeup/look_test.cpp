@@ -34,23 +34,23 @@ struct Face {
 
 struct Feature {
   const char* name;
-  double rough;  // how far apart it may be where pixels fall otherwise; 1: nothing in common
+  double close, rough;  // how far apart it may be, and where pixels fall otherwise; 1: nothing in common
   Result (*draw)(MakeupContext* context, ImageDesc* image);
 };
 const Feature kFeatures[] = {
     // lips first
-    {"lipstick", 0.12,
+    {"lipstick", 0.1, 0.12,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        TRY(Lip_SetLipstickLevel(context, kLevel));
        TRY(Lip_SetLipstickColor(context, 0x3010B0));
        return Lip_ProcessLipstick(context, image);
      }},
-    {"lip beauty", 0.08,
+    {"lip beauty", 0.05, 0.08,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        TRY(Lip_SetBeautyLevels(context, kLevel, kLevel));
        return Lip_ProcessLipBeauty(context, image);
      }},
-    {"eye colour", 0.25,
+    {"eye colour", 0.08, 0.25,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape shape(drawn_makeup::EyeColour());
        TRY(EyeColor_SetLevel(context, kLevel));
@@ -58,21 +58,21 @@ const Feature kFeatures[] = {
        TRY(EyeColor_SetTemplate(context, &shape.shape));
        return EyeColor_Process(context, image);
      }},
-    {"lenses", 0.2,
+    {"lenses", 0.13, 0.2,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape shape(drawn_makeup::Lens());
        TRY(ContactLens_SetLevel(context, kLevel));
        TRY(ContactLens_SetTemplate(context, &shape.shape, 1));
        return ContactLens_Process(context, image);
      }},
-    {"crease", 0.2,
+    {"crease", 0.02, 0.2,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape shape(drawn_makeup::Crease());
        TRY(DoubleEyelid_SetLevel(context, kLevel));
        TRY(DoubleEyelid_SetTemplate(context, &shape.shape));
        return DoubleEyelid_Process(context, image);
      }},
-    {"eye shadow", 0.2,
+    {"eye shadow", 0.02, 0.2,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape shape(drawn_makeup::EyeShadow());
        constexpr uint32_t kColours[] = {0x5C70A0, 0x323A5A, 0xC0D8F0};
@@ -84,7 +84,7 @@ const Feature kFeatures[] = {
        TRY(EyeShadow_SetTemplate(context, &shape.shape));
        return EyeShadow_Process(context, image);
      }},
-    {"liner", 0.45,
+    {"liner", 0.02, 0.45,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape upper(drawn_makeup::Liner()), lower(drawn_makeup::LowerLiner());
        TRY(EyeLiner_SetLevel(context, kLevel));
@@ -93,7 +93,7 @@ const Feature kFeatures[] = {
        TRY(EyeLiner_SetLowerTemplate(context, &lower.shape));
        return EyeLiner_Process(context, image);
      }},
-    {"lashes", 0.45,
+    {"lashes", 0.02, 0.45,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape upper(drawn_makeup::Lashes()), lower(drawn_makeup::LowerLashes());
        TRY(EyeLash_SetLevel(context, kLevel));
@@ -102,7 +102,7 @@ const Feature kFeatures[] = {
        TRY(EyeLash_SetLowerTemplate(context, &lower.shape));
        return EyeLash_Process(context, image);
      }},
-    {"blush", 0.05,
+    {"blush", 0.02, 0.05,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape shape(drawn_makeup::Blush());
        constexpr uint32_t kColour = 0x7080E0;
@@ -111,7 +111,7 @@ const Feature kFeatures[] = {
        TRY(Blush_SetTemplate(context, &shape.shape));
        return Blush_Process(context, image);
      }},
-    {"catch light", 0.4,
+    {"catch light", 0.3, 0.4,
      [](MakeupContext* context, ImageDesc* image) -> Result {
        static const Shape shape(drawn_makeup::CatchLight());
        TRY(CatchLight_SetLevel(context, kLevel));
@@ -204,10 +204,10 @@ TEST(Makeup, OfAnEyeStaysWhenTheOtherWinks) {
   for (const Feature& feature : kFeatures) {
     const Change open = ChangeBy(feature, shut({})), closed = ChangeBy(feature, shut({60, 72}));
     const Change first = ChangeBy(feature, shut({60})), second = ChangeBy(feature, shut({72}));
-    EXPECT_LT(Apart(first, closed, left), feature.rough) << feature.name;
-    EXPECT_LT(Apart(first, open, right), feature.rough) << feature.name;
-    EXPECT_LT(Apart(second, open, left), feature.rough) << feature.name;
-    EXPECT_LT(Apart(second, closed, right), feature.rough) << feature.name;
+    EXPECT_LT(Apart(first, closed, left), feature.close) << feature.name;
+    EXPECT_LT(Apart(first, open, right), feature.close) << feature.name;
+    EXPECT_LT(Apart(second, open, left), feature.close) << feature.name;
+    EXPECT_LT(Apart(second, closed, right), feature.close) << feature.name;
   }
 }
 
@@ -239,7 +239,7 @@ TEST(Makeup, StaysOnTheHalfThatTheFrameShows) {
       for (int i = 0; i < kShown * kTall; ++i)
         shown.push_back(whole[static_cast<size_t>(i / kShown * kSide + i % kShown + left)]);
       const Change half = ChangeBy(feature, Face(112 + left, kTop, 1, kShown, kTall));
-      EXPECT_LT(Apart(shown, half, kAll), feature.rough) << feature.name << ", " << left;
+      EXPECT_LT(Apart(shown, half, kAll), feature.close) << feature.name << ", " << left;
     }
   }
 }
