@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kit/mask.h"
 #include "makeup/curves.h"
 #include "makeup/transforms.h"
 
@@ -65,6 +66,7 @@ TEST(MakeupBlend, Values) {
       {"white times white", MK_FMT_NV21, 0xFF8080, 255, kWhite, 256, 16, 0xFD8080},
       {"white times light grey", MK_FMT_NV21, 0xC88080, 255, kWhite, 256, 16, 0xC78080},
       {"golden skin times pink", MK_FMT_NV21, 0xA060A0, 255, 0x8060FF, 256, 16, 0x6166D4},
+      {"lashes in warm light times navy", MK_FMT_NV21, 0x3C6098, 255, 0x800000, 256, 16, 0x007D80},
       {"level 0", MK_FMT_NV21, 0xC89070, 255, kRed, 0, 16, 0xC89070},
       {"no weight", MK_FMT_NV21, 0xC89070, 1, kRed, 256, 64, 0xC89070},
       {"no screen on 4:2:0", MK_FMT_NV12, 0xC89070, 255, kRed, 256, 32, 0xC89070},
@@ -162,16 +164,17 @@ TEST(MakeupTransforms, TurnAndComeBack) {
   EXPECT_EQ(there.y, -60);
   EXPECT_EQ(back.x, 30);
   EXPECT_EQ(back.y, 7);
-  OwnedPlane plane(nullptr, 20, 10), turned;
-  for (int64_t y = 0; y < 10; ++y)
-    for (int64_t x = 0; x < 20; ++x) plane->data[y * plane->pitch + x] = static_cast<uint8_t>(10 * x + y);
-  ASSERT_EQ(MK_RotatePlane(nullptr, plane.get(), {0x10000, 0, 0x10000, 0x10000}, &turned), kOk);
-  EXPECT_EQ(turned->width, 10);
-  EXPECT_EQ(turned->height, 20);
-  int64_t sum = 0;
-  for (int64_t y = 0; y < 20; ++y)
-    for (int64_t x = 0; x < 10; ++x) sum += turned->data[y * turned->pitch + x] != 0;
-  EXPECT_GT(sum, 120);
+  for (const auto& [width, height] : {std::pair{20, 10}, {10, 20}}) {
+    OwnedPlane plane(nullptr, width, height), turned;
+    BK_PlaneFill(plane.get(), 200);
+    ASSERT_EQ(MK_RotatePlane(nullptr, plane.get(), {0x10000, 0, 0x10000, 0x10000}, &turned), kOk);
+    EXPECT_EQ(turned->width, height);
+    EXPECT_EQ(turned->height, width);
+    int64_t sum = 0;
+    for (int64_t y = 0; y < width; ++y)
+      for (int64_t x = 0; x < height; ++x) sum += turned->data[y * turned->pitch + x] != 0;
+    EXPECT_GT(sum, 120);
+  }
 }
 
 TEST(MakeupTransforms, LumaBesideTheIris) {

@@ -266,7 +266,7 @@ TEST(BlushAndShadow, RefuseWhatTheyCannotDraw) {
 
 TEST(BlushAndShadow, EachLayerHasItsOwnLevelAndColour) {
   constexpr uint32_t kColours[] = {0x5C70A0, 0xC03020, 0x20C0F0};
-  constexpr int64_t kLevels[] = {90, 40, 60}, kNone[4] = {};
+  constexpr int64_t kLevels[] = {0, 90, 40}, kNone[4] = {};
   const Material layers = drawn_makeup::EyeShadow();
   const Face face;
   for (const bool blush : {true, false}) {

@@ -160,6 +160,20 @@ TEST_F(Context, KeepsLidsApart) {
   EXPECT_EQ(MK_GetEyeMasks(makeup.get(), &eye, nullptr), kOk);
 }
 
+// They follow their landmarks, but tremble less.
+TEST_F(Context, SteadiesEyesOnVideo) {
+  const float rest = points[kEye2Outer][0];
+  for (int frame = 0; frame < 5; ++frame) {
+    const float side = frame % 2 == 0 ? 0.25f : -0.25f;
+    for (auto& point : points) point[0] += frame == 0 ? side : 2 * side;
+    ASSERT_EQ(Set(), kOk);
+    if (frame == 0) continue;
+    const float share = (makeup.get()->eyeQuads[1][2].x - rest) / side;
+    EXPECT_LT(share, 0.8f) << frame;
+    EXPECT_GT(share, 0.5f) << frame;
+  }
+}
+
 TEST_F(Context, MemoryMayRunOutAnywhere) {
   const int64_t before = platform::LiveHeapBlocks();
   for (int64_t n = 1;; ++n) {
