@@ -20,6 +20,7 @@ struct Eyes {
       const auto& pupil = picture.points[0][120 + eye];
       circles[eye] = {static_cast<int32_t>(pupil[0]), static_cast<int32_t>(pupil[1]), std::lround(8 * scale)};
     }
+    --circles[1].radius;  // that eye is farther away
   }
   MakeupStage On(uint32_t format = kKitNv21) const {
     return MakeupStage(picture.bgr, 512, 512, picture.points[0], format);
@@ -214,6 +215,22 @@ TEST(Irises, LensesTakeAColourWhereTheyAreDyed) {
   ASSERT_EQ(DrawLenses(stage, Shape(dyed), 100), kOk);
   const std::array<int, 3> rgb = stage.Rgb(eyes.circles[0].x - 7, eyes.circles[0].y);
   EXPECT_GT(rgb[2], rgb[0] + 50);
+}
+
+TEST(Irises, OnlyLensesOfActualSizeLightUpPupils) {
+  const Shape white({51, 16, 16, {std::vector<uint8_t>(768, 255)}, {}});
+  const Eyes eyes;
+  for (const bool actual_size : {false, true}) {
+    MakeupStage stage = eyes.On();
+    ASSERT_EQ(eyes.GiveTo(stage), kOk);
+    ASSERT_EQ(ContactLens_SetLevel(stage.context, 100), kOk);
+    ASSERT_EQ(ContactLens_SetTemplate(stage.context, &white.shape, actual_size), kOk);
+    ASSERT_EQ(ContactLens_Process(stage.context, &stage.image), kOk);
+    for (const auto& [x, y, r] : eyes.circles) {
+      EXPECT_GT(stage.Yuv(x - static_cast<int>(r) + 2, y) >> 16, 80) << actual_size;
+      EXPECT_EQ(stage.Yuv(x, y) >> 16 > 80, actual_size);
+    }
+  }
 }
 
 TEST(Irises, AWinkDoesNotMoveTheOtherEyesLight) {
