@@ -84,8 +84,8 @@ TEST(Salon, LabelsEveryPartOfAFace) {
   const auto& p = photo.drawn.points[0];
   DrawnPicture other(800, 600);
   other.AddFace(740, 0, 0.1);
-  // A small face comes first, then one without points.
-  photo.landmarks.insert(photo.landmarks.begin(), {Photo::LandmarksOf(other), {}});
+  // One without points comes first, then a small face.
+  photo.landmarks.insert(photo.landmarks.begin(), {{}, Photo::LandmarksOf(other)});
   photo.eyes[2] = {static_cast<int32_t>(p[kPupil1][0]),
                    static_cast<int32_t>(p[kPupil1][1]),
                    static_cast<int32_t>(p[kPupil2][0]),

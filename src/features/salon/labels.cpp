@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "face/landmarks.h"
 #include "features/salon/steps.h"
@@ -208,10 +209,11 @@ Result DrawFace(const Photo& photo, int64_t index, BK_Plane* labels) {
 }  // namespace
 
 Result DrawLabels(const Photo& photo, bool dim, BK_Plane* labels) {
+  bool widen = dim;  // before the first face is drawn
   for (int64_t i = 0; i < photo.face_count; ++i) {
     if (photo.landmarks[i].count <= 0) continue;
     if (photo.landmarks[i].count != kLandmarks || photo.landmarks[i].points == nullptr) return kErrorInvalidArgument;
-    if (dim && i == 0) {
+    if (std::exchange(widen, false)) {
       TRY(BK_BoxMeanParallel(photo.memory, photo.pool, labels, labels, 5));
       for (int64_t y = 0; y < labels->height; ++y) {
         uint8_t* row = labels->data + y * labels->pitch;
