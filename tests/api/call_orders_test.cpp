@@ -1,0 +1,257 @@
+// Applications call the objects in every order. Only what holds at a picture may count for it: it must come back as
+// from a new object that was told nothing else.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <map>
+#include <random>
+#include <string>
+
+#include "api/image_algorithm.h"
+#include "api/people.h"
+#include "api/video_algorithm.h"
+
+namespace {
+
+struct Releaser {
+  void operator()(Belvista_Algorithm* object) const { object->Release(); }
+};
+
+struct Call {
+  const char* name;
+  std::function<void()> run;
+};
+
+// Some calls, by chance; returns their names.
+template <size_t count>
+std::string CallSome(const Call (&calls)[count], std::mt19937* random) {
+  std::string names;
+  for (int i = 0; i < 3; ++i) {
+    const Call& call = calls[(*random)() % count];
+    names += std::string(call.name) + ", ";
+    call.run();
+  }
+  return names;
+}
+
+void SetTable(Belvista_Algorithm* object, std::initializer_list<int> cells, int32_t level) {
+  DefaultLevelTable table = {};
+  for (const int cell : cells) table.cell[cell] = level;
+  object->SetDefaultLevelTable(&table);
+}
+
+// Hands out the faces of the picture that comes next.
+class Findings : public FaceAnalysis {
+ public:
+  explicit Findings(const FaceFindings* const* next) : next_(next) {}
+  int32_t Start() override { return 0; }
+  void Stop() override {}
+  int32_t Find(const ImageDesc&, uint32_t, FaceFindings* found) override { return *found = **next_, 0; }
+
+ private:
+  const FaceFindings* const* next_;
+};
+
+struct Told {
+  int levels = 0, table = 0, mode = 0, model = 0;
+  auto operator<=>(const Told&) const = default;
+};
+
+class ImageCalls : public testing::Test {
+ protected:
+  using Object = std::unique_ptr<Belvista_Image_Algorithm, Releaser>;
+
+  static void SetLevels(const Object& object, int on) {
+    for (const int32_t id : {FEATURE_BLEMISH_REMOVAL, FEATURE_WHOLE_PORTRAIT}) object->SetFeatureLevel(id, on);
+    object->SetFeatureLevel(FEATURE_SKIN_TONE_ROSINESS, 60 * on);
+  }
+  static void SetCells(const Object& object, int32_t level) { SetTable(object.get(), {38, 39, 86, 88}, level); }
+  static void SetModel(const Object& object) {
+    const std::vector<uint8_t> model(9, 1);
+    EXPECT_EQ(object->SetModel(model.data(), 9, 0), 2);
+  }
+
+  Object Make(const Told& told = {}) {
+    Object object(new Belvista_Image_Algorithm_Imp(std::make_unique<Findings>(&next_)));
+    EXPECT_EQ(object->Init(), 0);
+    if (told.model != 0) SetModel(object);
+    SetLevels(object, told.levels);
+    SetCells(object, told.table);
+    object->SetMode(told.mode);
+    return object;
+  }
+
+  // In place. The picture, and what the object tells about it. `fail`: the allocation that finds no memory.
+  std::vector<int32_t> Process(const Object& object, const People& people, uint32_t format, int64_t fail = 0) {
+    next_ = &people.found;
+    TestPicture picture = people.Shot(format);
+    FaceList faces = {};
+    FaceAttrList attributes = {};
+    platform::FailAllocation(fail);
+    std::vector<int32_t> seen = {object->Process(&picture.desc, &picture.desc, nullptr, &faces, &attributes, 0)};
+    platform::FailAllocation(0);
+    EXPECT_TRUE(picture.GuardsHold());
+    for (const uint8_t value : picture.Pixels()) seen.push_back(value);
+    for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(faces.rect[i].left);
+    for (uint32_t i = 0; i < attributes.count; ++i) seen.push_back(static_cast<int32_t>(attributes.age[i]));
+    for (int32_t id = FEATURE_SKIN_SMOOTHING; id <= FEATURE_WHOLE_PORTRAIT; ++id) {
+      if (!object->IsFeatureSupported(id)) continue;
+      FeatureLevels levels = {};
+      EXPECT_EQ(object->GetFaceFeatureLevels(id, &levels), 0);
+      seen.insert(seen.end(), levels.level, levels.level + levels.count);
+    }
+    return seen;
+  }
+
+ private:
+  const NetworkDouble network_{SeeSkin};
+  const FaceFindings* next_ = nullptr;
+};
+
+TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
+  const People family(160, 120, 128, {0, 1, 2}), pair(96, 132, 200, {2, 3}), nobody(64, 48, 0, {}),
+      dark(64, 64, 9, {0});
+  const Object object = Make();
+  std::mt19937 random(1);
+  Told told;
+  const Call calls[] = {
+      {"levels", [&] { SetLevels(object, told.levels = 1); }},
+      {"no levels", [&] { SetLevels(object, told.levels = 0); }},
+      {"table", [&] { SetCells(object, told.table = 50); }},
+      {"empty table", [&] { SetCells(object, told.table = 0); }},
+      {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
+      {"mode 3", [&] { object->SetMode(told.mode = 3); }},
+      {"mode 0", [&] { object->SetMode(told.mode = 0); }},
+      {"model", [&] { SetModel(object), told.model = 1, told.levels = 0; }},
+      {"reset", [&] { told.levels = object->SetModel(nullptr, 0, 0) == 2 ? 0 : told.levels; }},
+      {"start again",
+       [&] {
+         EXPECT_EQ(object->Uninit(), 0);
+         EXPECT_EQ(Process(object, pair, BELVISTA_NV12)[0], 5);
+         EXPECT_EQ(object->Init(), 0);
+         told.table = told.model = 0;
+       }},
+      {"another photo", [&] { EXPECT_EQ(Process(object, pair, BELVISTA_RGBA8888)[0], 0); }},
+      {"nobody", [&] { EXPECT_EQ(Process(object, nobody, BELVISTA_YUYV)[0], 0); }},
+      {"darkness", [&] { EXPECT_EQ(Process(object, dark, BELVISTA_I420)[0], 0); }},
+      {"grey", [&] { EXPECT_EQ(Process(object, pair, BELVISTA_GREY)[0], 3); }},
+      {"no memory", [&] { Process(object, pair, BELVISTA_BGR888, 1 + static_cast<int64_t>(random() % 30)); }},
+  };
+  std::map<Told, std::vector<int32_t>> expected;
+  std::string all;
+  for (int step = 0; step < 40; ++step) {
+    all += CallSome(calls, &random);
+    std::vector<int32_t>& same = expected[told];
+    if (same.empty()) same = Process(Make(told), family, BELVISTA_NV21);
+    ASSERT_TRUE(Process(object, family, BELVISTA_NV21) == same) << all;
+  }
+}
+
+// The tracker may name the same people in another order in the next shot.
+TEST_F(ImageCalls, TheOrderOfFacesDoesNotCount) {
+  constexpr int kFaces = 5;
+  const Object object = Make();
+  for (const int32_t light : {100, 200}) {
+    People people(320, 160, light, {0, 1, 4, 2, 3});
+    FaceFindings& found = people.found;
+    std::fill_n(found.hidden[4] + 93, 12, 1);  // a hand before a mouth
+    const std::vector<uint8_t> pixels = people.Shot(BELVISTA_NV21).Pixels();
+    const std::vector<int32_t> before(pixels.begin(), pixels.end());
+    std::vector<int32_t> first;
+    for (int turn = 0; turn < kFaces; ++turn) {
+      std::vector<int32_t> now = Process(object, people, BELVISTA_NV21);
+      now.assign(now.begin() + 1, now.begin() + 1 + static_cast<int64_t>(before.size()));
+      if (turn == 0) first = now;
+      EXPECT_NE(now, before);
+      int most = 0;
+      for (size_t i = 0; i < now.size(); ++i) most = std::max(most, std::abs(now[i] - first[i]));
+      EXPECT_LE(most, 2) << "light " << light << ", turn " << turn;
+      const auto next = [](auto& values) {
+        for (int i = 1; i < kFaces; ++i) std::swap(values[i - 1], values[i]);
+      };
+      next(found.faces.rect), next(found.points), next(found.hidden), next(found.age), next(found.gender);
+      next(found.skin);
+    }
+  }
+}
+
+// A frame comes back one call later, with the table and the faces of its own time.
+TEST(VideoCalls, OnlyWhatHoldsCounts) {
+  const NetworkDouble network(SeeSkin);
+  using Object = std::unique_ptr<Belvista_Video_Algorithm, Releaser>;
+  struct Frame {
+    uint32_t format;
+    int number, table;
+    auto operator<=>(const Frame&) const = default;
+  };
+  const auto set_cells = [](const Object& object, int32_t level) { SetTable(object.get(), {17, 20, 26}, level); };
+  const auto make = [&](int32_t table) {
+    Object object(new Belvista_Video_Algorithm_Imp);
+    EXPECT_EQ(object->Init(), 0);
+    set_cells(object, table);
+    return object;
+  };
+  const People people(160, 122, 128, {0, 1, 2});
+  const auto process = [&](const Object& object, const Frame& frame) {
+    const TestPicture source = people.Shot(frame.format);
+    for (int y = 0; y < 8; ++y)  // skin stays: its mask follows the frames slowly
+      std::fill_n(source.desc.plane[0] + y * source.desc.pitch[0], 16, static_cast<uint8_t>(40 * frame.number));
+    TestPicture destination(frame.format, 160, 122, 9, 1);
+    const std::vector<uint8_t> pixels = source.Pixels();
+    FaceList faces = {};
+    faces.count = static_cast<uint32_t>(frame.number);
+    std::copy_n(people.found.faces.rect, 3, faces.rect);
+    EXPECT_EQ(object->Process(&source.desc, &destination.desc, &faces, &faces, nullptr, 0), 0);
+    EXPECT_TRUE(destination.GuardsHold());
+    EXPECT_TRUE(source.Pixels() == pixels);
+    std::vector<uint8_t> seen = destination.Pixels();
+    for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(static_cast<uint8_t>(faces.rect[i].left));
+    return seen;
+  };
+
+  const Object object = make(0);
+  std::mt19937 random(1);
+  Frame frame = {BELVISTA_NV21, 0, 0}, before = frame;
+  bool first = true;
+  const Call calls[] = {
+      {"table", [&] { set_cells(object, frame.table = 50); }},
+      {"empty table", [&] { set_cells(object, frame.table = 0); }},
+      {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
+      {"level", [&] { object->SetFeatureLevel(FEATURE_SKIN_SMOOTHING, 90); }},
+      {"no configuration", [&] { EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0); }},
+      {"reset", [&] { first = object->ResetPipeline() == 0; }},
+      {"start again",
+       [&] {
+         constexpr uint32_t kFormats[] = {BELVISTA_NV21, BELVISTA_YUYV, BELVISTA_RGBA8888, BELVISTA_I420};
+         EXPECT_EQ(object->Uninit(), 0);
+         EXPECT_EQ(object->Init(), 0);
+         frame.format = kFormats[random() % 4];
+         first = true;
+       }},
+      {"another size",
+       [&] {
+         if (first) return;
+         TestPicture other(frame.format, 64, 64, 0, 1);
+         EXPECT_EQ(object->Process(&other.desc, &other.desc, nullptr, nullptr, nullptr, 0), 2);
+       }},
+  };
+  std::map<std::pair<Frame, bool>, std::vector<uint8_t>> expected;
+  std::string all;
+  for (int step = 0; step < 80; ++step) {
+    if (step % 2 == 0) all += CallSome(calls, &random);
+    all += "frame, ";
+    frame.number = static_cast<int>(random() % 4);
+    const std::vector<uint8_t> back = process(object, frame);
+    std::vector<uint8_t>& same = expected[{first ? frame : before, first}];
+    if (same.empty()) {  // a new object gives its first frame back as it came
+      const Object fresh = make(before.table);
+      same = process(fresh, first ? frame : before);
+      if (!first) same = process(fresh, before);
+    }
+    ASSERT_TRUE(back == same) << all;
+    before = frame;
+    first = false;
+  }
+}
+
+}  // namespace
