@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
 #include <thread>
 
 #include "api/face_analysis.h"
@@ -27,6 +28,17 @@ double MeanChange(const std::vector<uint8_t>& one, const std::vector<uint8_t>& o
   return sum / ((part.right - part.left) * 3.0 * (part.bottom - part.top));
 }
 
+// Memory that the system may take once it is short of it; -1 when nobody tells.
+int64_t OfferedKiB() {
+#ifndef __SANITIZE_ADDRESS__  // whose heap is its own
+  std::ifstream file("/proc/self/smaps_rollup");
+  int64_t kib = 0;
+  for (std::string word; file >> word;)
+    if (word == "LazyFree:" && file >> kib) return kib;
+#endif
+  return -1;
+}
+
 TEST(PortraitSlow, IsFoundAndRetouched) {
   const Picture before = test::Scaled(test::Portrait(), 2);
   Picture after = before;
@@ -37,6 +49,7 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   FaceList faces = {};
   FaceAttrList attributes = {};
   EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
+  EXPECT_NE(OfferedKiB(), 0);  // or phones end an application that waits for its next photo
   ASSERT_EQ(faces.count, 1u);
   const FaceRect& box = faces.rect[0];
   EXPECT_NEAR((box.left + box.right) / 2, 453, 20);
