@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
+#include <future>
 #include <random>
 
 #include "data/embedded.h"
@@ -281,6 +283,25 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   call(0, 400);
   call(2, 400);
   EXPECT_EQ(-1, result.gender[0]) << "everybody had left";
+  for (int i = 0; i < 5; ++i) call(2, 400);
+  EXPECT_GE(result.gender[0], 0) << "who comes back is known again";
+
+  // A frame doesn't wait for the network.
+  using namespace std::chrono_literals;
+  std::promise<void> end;
+  face::AgeVideo& video = estimator->video;
+  video.state = face::AgeVideo::kRunning;
+  video.thread = TaskPool_StartThread(
+      [](void* promise) -> void* {
+        static_cast<std::promise<void>*>(promise)->get_future().wait_for(2s);
+        return nullptr;
+      },
+      &end);
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(0, FaceAttr_EstimateWithLandmarks(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+  end.set_value();
+  video.Wait();
   const FaceAttr_FaceInput many{box, code, 51};
   EXPECT_EQ(2, FaceAttr_EstimateFaces(nullptr, estimator, &desc, &many, ax, ay, bx, by, &result));
   EXPECT_EQ(0, FaceAttr_Uninit(nullptr, &estimator));

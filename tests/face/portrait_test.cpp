@@ -149,7 +149,7 @@ TEST(Portrait, AreAWomanOfMiddleAgeAndAMan) {
     const bool found_man_first = std::max(tracker.found->box[0][0], tracker.found->box[0][1]) < kSide;
     for (int to = 0; to < count; ++to) {
       const int i = to % 2 != (man_first != found_man_first);
-      for (int side = 0; side < 4; ++side) box[to][side] = tracker.found->box[i][side] + moved;
+      for (int side = 0; side < 4; ++side) box[to][side] = tracker.found->box[i][side] + moved + to / 2 * 1000;
       code[to] = to % 2 == man_first ? 3 : 1;
       for (int k = 0; k < 4; ++k) eye[k][to] = static_cast<int32_t>(tracker.found->points154[i][113 + k / 2][k % 2]);
     }
@@ -171,22 +171,22 @@ TEST(Portrait, AreAWomanOfMiddleAgeAndAMan) {
     estimate(FaceAttr_EstimateFaces, picture.desc, 10, format == 0x501);
     check(format == 0x501);
   }
-  const CameraPicture blank(Picture(2 * kSide, kSide, 0x969696), 0x802), picture(sheet(false), 0x802);
+  const CameraPicture blank(Picture(2 * kSide, kSide, 0x969696), 0x601), picture(sheet(false), 0x601);
   for (int frame = 0; frame < 6; ++frame) {
-    estimate(FaceAttr_EstimateWithLandmarks, (frame > 0 ? picture : blank).desc, 2, frame % 2 > 0);
+    estimate(FaceAttr_EstimateWithLandmarks, (frame > 0 ? picture : blank).desc, 4, frame % 2 > 0);
     estimator->video.Wait();
   }
   check(true);
   // Settled faces are looked at again.
   const float age = estimator->video.previous.track[0].age;
   for (int frame = 0; frame < 4; ++frame) {
-    estimate(FaceAttr_EstimateWithLandmarks, blank.desc, 2, true);
+    estimate(FaceAttr_EstimateWithLandmarks, blank.desc, 4, true);
     estimator->video.Wait();
   }
   EXPECT_NE(age, estimator->video.previous.track[0].age);
   // Who moves away stays known, also when the other one leaves.
-  for (int frame = 0; frame < 10; ++frame, moved += 20) {
-    estimate(FaceAttr_EstimateWithLandmarks, picture.desc, frame < 8 ? 2 : 1, true);
+  for (int frame = 0; frame < 5; ++frame, moved += 40) {
+    estimate(FaceAttr_EstimateWithLandmarks, picture.desc, frame < 3 ? 2 : 1, true);
     estimator->video.Wait();
     check(true);
   }
@@ -289,6 +289,7 @@ TEST(PortraitVideoSlow, IsFollowed) {
     }
     face::PickPoints(kLtSet154, PointsOf(tracker).data(), set);
     EXPECT_LT(Median(set, expected, 122) / size, 5) << frame;
+    EXPECT_NEAR(-angle * 180 / M_PI, tracker.found->roll[0], 5) << frame;
     for (size_t i = 0; i < std::size(kParts); ++i)
       sums[i] += Median(set + kParts[i].first.first, expected + kParts[i].first.first, kParts[i].first.count) / size;
   }

@@ -54,14 +54,15 @@ class DrawnFace {
     const int reach = static_cast<int>(eye.width * 0.6) + 2;
     const int left = static_cast<int>(eye.centre.x) - reach, top = static_cast<int>(eye.centre.y) - reach;
     std::vector<uint8_t>& mask = masks_[count_];
-    mask.assign(int64_t{2 * reach} * 2 * reach, 1);  // as eye masks have it outside the lids
+    const int pitch = 2 * reach + 5;
+    mask.assign(int64_t{pitch} * 2 * reach, 1);  // as eye masks have it outside the lids
     for (int y = 0; y < 2 * reach; ++y)
       for (int x = 0; x < 2 * reach; ++x) {
         const double dx = x + left - eye.centre.x, dy = y + top - eye.centre.y;
         const double c = std::cos(eye.angle) / eye.width, s = std::sin(eye.angle) / eye.width;
         const double along = dx * c + dy * s, across = dy * c - dx * s;
         if (!eye.Holds(along, across)) continue;
-        mask[int64_t{y} * 2 * reach + x] = 255;
+        mask[int64_t{y} * pitch + x] = 255;
         const bool dark = std::hypot(along - eye.iris.x, across - eye.iris.y) < eye.radius;
         const int at_x = x + left, at_y = y + top;
         if (at_x < 0 || at_x >= width_ || at_y < 0 || at_y >= height_ || !with_iris) continue;
@@ -75,7 +76,7 @@ class DrawnFace {
       return kit::Point{static_cast<int>(spot.x), static_cast<int>(spot.y)};
     };
     eyes[count_++] = {{point(-0.5, 0), point(0, -0.22), point(0.5, 0), point(0, 0.14)},
-                      {mask.data(), 2 * reach, {left, top, left + 2 * reach, top + 2 * reach}}};
+                      {mask.data(), pitch, {left, top, left + 2 * reach, top + 2 * reach}}};
   }
 
   Result Search(Circle irises[2], uint32_t format = BELVISTA_NV12) {
@@ -115,8 +116,8 @@ TEST(IrisSearch, FindsDrawnIrises) {
     return std::uniform_real_distribution<double>(low, high)(random);
   };
   for (int i = 0; i < 100; ++i) {
-    const double width = 24 * std::pow(300.0 / 24, i / 99.0), angle = between(0, 2 * kPi), reach = 1.7 * width;
-    const double x = i % 5 == 0 ? 5000 + reach : reach, y = i % 5 == 1 ? 5000 + reach : reach;
+    const double width = 24 * std::pow(300.0 / 24, i / 99.0), angle = between(0, 2 * kPi), reach = 1.61 * width;
+    const double x = i % 5 == 0 ? 5000 + reach : reach, y = i % 5 == 1 ? 3000 + reach : reach;
     const Spot iris = {between(-0.12, 0.12), between(-0.04, 0.02)};
     auto pair = PairOfEyes(x, y, width, angle, iris, between(0.17, 0.23));
     if (i % 3 == 0) pair[0].colour = pair[1].colour = kLightBlue;
