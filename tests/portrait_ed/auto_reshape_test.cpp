@@ -136,6 +136,10 @@ TEST_F(AutoReshape, VideoKeepsWhatItFoundOnTheFrontalFace) {
   const FaceShape kept = state_.offset;
   EXPECT_LT((Reshape(face * 2, {0, 12, 0}, true) - 2 * found).cwiseAbs().maxCoeff(), 1e-2) << "follows the face";
   EXPECT_LT((Reshape(face, {0, 33, 0}, true) - found / 2).cwiseAbs().maxCoeff(), 1e-3) << "turned further since";
+  PointMatrix laughing = face;
+  laughing.col(1).segment(kLowerLipBottom - 2, 5).array() += 8;
+  laughing.col(1).segment(kInnerMouthRight + 1, 3).array() += 8;
+  EXPECT_LT((Reshape(laughing, {0, 12, 0}, true) - found).cwiseAbs().maxCoeff(), 0.2) << "keeps its shape";
   AutoReshapeState second;
   const PointMatrix beside = Points(models_.autoFaceReshape(Landmarks(other), kFrontal, true, second)) - other;
   EXPECT_LT((beside - Reshape(other)).cwiseAbs().maxCoeff(), 1e-3) << "a second face has nothing of the first";
