@@ -46,16 +46,16 @@ TEST(SkinVideoSmoothing, TakesDetailByLevel) {
     }
 }
 
-// Skin tone leaves its curve to smoothing, which must not drop it when the people leave the picture.
+// Skin tone leaves its curve to smoothing, which must not drop it when the people leave the picture, nor at level 0.
 TEST(SkinVideoSmoothing, FramesWithoutSkinGetTheirTone) {
-  for (int64_t mode = 0; mode < 4; ++mode) {
+  for (const auto& [mode, level] : {std::pair{0, 35}, {1, 35}, {2, 35}, {3, 35}, {0, 0}}) {
     int luma[2];
     for (const uint32_t shadow : {0, 100}) {
       Scene scene(kKitNv21, 646, 486, {}, kVideoMode);
       scene.SetLuma([](int x, int) { return x / 200 == 1 ? 128 : 50; });
-      const int64_t level = 35;
+      const int64_t levels[10] = {level};
       SkinSoften_SetMode(scene.ContextWithSkin(0), mode);
-      EXPECT_EQ(SkinSoften_SetLevels(scene.context(), &level), kOk);
+      EXPECT_EQ(SkinSoften_SetLevels(scene.context(), levels), kOk);
       EXPECT_EQ(SkinTone_SetParams(scene.context(), 100, shadow, 0, 0, 0, 0, 1), kOk);
       ASSERT_EQ(SkinSoften_Process(scene.context(), scene.image(), scene.image()), kOk);
       luma[shadow != 0] = scene.Luma(0, 0);

@@ -27,8 +27,8 @@ Result SmoothFrame(CorvaneContext* context, const BK_Image& image) {
 
 Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
   if (!skin_soften::IsFrame(image.format)) return kErrorUnsupportedFormat;
-  if (skin_soften::SmoothingLevel(*context, 0) <= 0) return kOk;
-  const Result result = SmoothFrame(context, image);
+  const bool smooths = skin_soften::SmoothingLevel(*context, 0) > 0;
+  const Result result = smooths ? SmoothFrame(context, image) : Result(kErrorNoSkinSample);
   if (result != kErrorNoSkinSample) return result;
   const skin_soften::ToneValues tone = skin_soften::HandedOverTone(*context);
   return SkinTone_LumaCurvePass(context->mem_mgr, context->pool, image, tone.brightness, tone.shadow_depth);
