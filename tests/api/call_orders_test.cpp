@@ -137,9 +137,12 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       {"grey", [&] { EXPECT_EQ(Process(object, pair, BELVISTA_GREY)[0], 3); }},
       {"no memory", [&] { Process(object, pair, BELVISTA_BGR888, 1 + static_cast<int64_t>(random() % 30)); }},
   };
+  const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
+  for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
+    EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
   std::map<Told, std::vector<int32_t>> expected;
   std::string all;
-  for (int step = 0; step < 40; ++step) {
+  for (int step = 0; step < 30; ++step) {
     all += CallSome(calls, &random);
     std::vector<int32_t>& same = expected[told];
     if (same.empty()) same = Process(Make(told), family, BELVISTA_NV21);

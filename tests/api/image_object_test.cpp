@@ -192,11 +192,13 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
 }
 
 TEST(ImageObject, CopiesWhatIsTooLarge) {
+  const NetworkDouble network(MarkLeft);
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);
-  for (const auto& [width, height] : {std::pair{32768, 2}, {2, 32768}}) {
+  constexpr int32_t kCases[][3] = {{32767, 2, 0}, {2, 32767, 0}, {32768, 2, 3}, {2, 32768, 3}};
+  for (const auto& [width, height, answer] : kCases) {
     TestPicture source(BELVISTA_NV21, width, height, 0, 1), destination(BELVISTA_NV21, width, height, 0, 2);
-    EXPECT_EQ(Process(object, source, destination), 3);
+    EXPECT_EQ(Process(object, source, destination), answer) << width << " x " << height;
     EXPECT_TRUE(destination.Pixels() == source.Pixels());
   }
 }
@@ -414,12 +416,18 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
 TEST(ImageObject, PicturesMayStandSideBySide) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);
-  TestPicture both(BELVISTA_NV21, 64, 32, 0, 1);
-  ImageDesc left = both.desc, right = both.desc;
-  left.width = right.width = 32;
-  for (int p = 0; p < 2; ++p) right.plane[p] += 32;
-  EXPECT_EQ(object->Process(&left, &right, nullptr, nullptr, nullptr, 0), 0);
-  EXPECT_EQ(std::memcmp(left.plane[0], right.plane[0], 32), 0);
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) {
+    TestPicture both(format, 64, 32, 0, 1);
+    const std::vector<uint8_t> before = both.Pixels();
+    ImageDesc left = both.desc, right = both.desc;
+    left.width = right.width = 32;
+    const int row = both.desc.pitch[0];
+    for (int p = 0; p < imgconv::PlaneCount(format); ++p) right.plane[p] += row / 2;
+    EXPECT_EQ(object->Process(&left, &right, nullptr, nullptr, nullptr, 0), 0);
+    const std::vector<uint8_t> after = both.Pixels();
+    for (size_t i = 0; i < after.size(); i += static_cast<size_t>(row))
+      for (const int half : {0, row / 2}) EXPECT_EQ(std::memcmp(&after[i + half], &before[i], row / 2), 0) << i << half;
+  }
 }
 
 TEST(ImageObjectSlow, RunsOutOfMemoryWithoutHarm) {
