@@ -86,16 +86,18 @@ double Between(const tv::FourccBuffer& picture, double x, double y) {
          down * ((1 - right) * At(picture, column, row + 1) + right * At(picture, column + 1, row + 1));
 }
 
+// All its pixels, row after row.
+std::vector<uint8_t> AllOf(const tv::FourccBuffer& picture) {
+  std::vector<uint8_t> all(static_cast<size_t>(picture.width) * picture.height);
+  for (int y = 0; y < picture.height; ++y)
+    pixels::LoadRow(ViewOf(picture), 0, 0, y, 1, picture.width, &all[static_cast<size_t>(y) * picture.width]);
+  return all;
+}
+
 int LargestDifference(const tv::FourccBuffer& a, const tv::FourccBuffer& b) {
+  const std::vector<uint8_t> one = AllOf(a), other = AllOf(b);
   int largest = 0;
-  std::vector<uint8_t> rows[2];
-  for (int y = 0; y < a.height; ++y) {
-    for (const int i : {0, 1}) {
-      rows[i].resize(a.width);
-      pixels::LoadRow(ViewOf(i == 0 ? a : b), 0, 0, y, 1, a.width, rows[i].data());
-    }
-    for (int x = 0; x < a.width; ++x) largest = std::max(largest, std::abs(rows[0][x] - rows[1][x]));
-  }
+  for (size_t i = 0; i < one.size(); ++i) largest = std::max(largest, std::abs(one[i] - other[i]));
   return largest;
 }
 
@@ -108,17 +110,26 @@ TEST(Warp, MeshThatStaysChangesNothing) {
   }
 }
 
-// Up to its last columns and rows, which are no whole cell of a grid: on a wide, an upright and a large picture.
+// Up to its last columns and rows, which are no whole cell of a grid: on a wide, an upright and a large picture. What
+// comes from beyond them is the last sample there is.
 TEST(Warp, ShiftedMeshShiftsThePicture) {
+  const platform::WorkerLease lease;  // keeps the workers from picture to picture
   for (const auto& [width, height] : {std::pair(198, 154), {154, 198}, {3002, 58}}) {
     const tv::FourccBuffer source = PictureOf(BELVISTA_BGR888, width, height);
-    const Mesh mesh(5, {20, 20, width + 42, height + 46}, [](int, int) { return Point2f{4, 3}; });
-    for (const int level : {0, 1, 2, 4}) {
-      tv::FourccBuffer drawn = source.clone();
-      mesh.Draw(drawn, drawn, level);  // in place
-      for (int y = 40; y < height; ++y)
-        for (int x = 48; x < width; ++x)
-          ASSERT_NEAR(At(drawn, x, y), At(source, x - 4, y - 3), 1) << level << " " << x << " " << y;
+    const std::vector<uint8_t> before = AllOf(source);
+    for (const auto& [right, down] : {std::pair(4, 3), {-4, -3}}) {
+      const Point2f way = {static_cast<float>(right), static_cast<float>(down)};
+      const Mesh mesh(5, {20, 20, width + 42, height + 46}, [way](int, int) { return way; });
+      for (const int level : {0, 1, 2, 4}) {
+        tv::FourccBuffer drawn = source.clone();
+        mesh.Draw(drawn, drawn, level);  // in place
+        const std::vector<uint8_t> after = AllOf(drawn);
+        for (int y = 40; y < height; ++y)
+          for (int x = 48; x < width; ++x) {
+            const int from = std::min(y - down, height - 1) * width + std::min(x - right, width - 1);
+            ASSERT_NEAR(after[y * width + x], before[from], 1) << level << " " << x << " " << y;
+          }
+      }
     }
   }
 }
@@ -254,7 +265,7 @@ TEST(Warp, ChoosesItsGridBySize) {
 // Faces over each edge of a picture with odd sides, drawn in from there: what comes from beyond the right or the lower
 // edge is the last sample there is, and before the first one nothing is drawn.
 TEST(Warp, StaysInsideThePicture) {
-  const platform::WorkerLease lease;  // keeps the workers from picture to picture
+  const platform::WorkerLease lease;
   for (const uint32_t format : {BELVISTA_NV21, BELVISTA_I420, BELVISTA_BGR888, BELVISTA_YUYV})
     for (const int level : {0, 1, 3})
       for (const auto& [x, y] : {std::pair(-50, 20), {130, 20}, {40, -50}, {40, 100}, {-50, -50}, {-20, -20}}) {
@@ -264,12 +275,9 @@ TEST(Warp, StaysInsideThePicture) {
         const Point2f way = first ? Point2f{14, 11} : Point2f{-14, -11};
         const Mesh mesh(3, {x, y, size, size}, [way](int i, int j) { return i + j == 2 ? way : Point2f{}; });
         mesh.Draw(drawn, drawn, level, !first);
-        for (int line = 0; line < 161; ++line) {
-          uint8_t row[201];
-          pixels::LoadRow(ViewOf(drawn), 0, 0, line, 1, 201, row);
-          const auto [least, most] = std::minmax_element(row, row + 201);
-          ASSERT_TRUE(*least >= 10 && *most <= 246) << line;
-        }
+        const std::vector<uint8_t> after = AllOf(drawn);
+        const auto [least, most] = std::minmax_element(after.begin(), after.end());
+        ASSERT_TRUE(*least >= 10 && *most <= 246) << std::hex << format << " " << level << " " << x << " " << y;
       }
 }
 
