@@ -698,24 +698,25 @@ TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
   }
 }
 
-// The first face stands in the shade and has a level of 0.
-TEST(SkinFaces, TheSecondFaceGetsWhatItGetsAlone) {
-  constexpr int kWidth = 768, kHeight = 512;
+// Beside somebody in the shade, who has a level of 0, and a green statue.
+TEST(SkinFaces, AFaceInAGroupGetsWhatItGetsAlone) {
+  constexpr int kWidth = 832, kHeight = 512;
   DrawnPicture picture(kWidth, kHeight);
   picture.AddFace(-70, 90, 0.7, 0x806050);
+  picture.AddFace(640, 200, 0.4, 0x409040);
   picture.AddFace(240, -60, 1.1);
   AddMarks(&picture, 0, 1);
-  AddMarks(&picture, 1, 1);
+  AddMarks(&picture, 2, 1);
   AddTexture(&picture, 6);
-  const std::vector<SceneFace> both = FacesOf(picture);
-  const auto& [left, top, right, bottom] = both[1].rect;
+  const std::vector<SceneFace> group = FacesOf(picture);
+  const auto& [left, top, right, bottom] = group[2].rect;
   for (const Feature& feature : kFeatures) {
     std::vector<uint8_t> out[2], before;
     for (const bool alone : {false, true}) {
-      Scene scene(kKitNv21, kWidth, kHeight, {both.begin() + alone, both.end()});
+      Scene scene(kKitNv21, kWidth, kHeight, {group.begin() + (alone ? 2 : 0), group.end()});
       Draw(picture, &scene);
       before = scene.YuvCopy();
-      const int64_t levels[10] = {alone ? 80 : 0, 80};
+      const int64_t levels[10] = {alone ? 80 : 0, 80, 80};
       ASSERT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
       out[alone] = scene.YuvCopy();
     }
