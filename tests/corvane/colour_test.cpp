@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "corvane/face_tools.h"
 #include "stage.h"
 
 namespace {
@@ -31,6 +32,22 @@ TEST(SkinColour, IsThatOfTheLargestFace) {
     ASSERT_EQ(Corvane_SkinToneColour(stage.context, stage.frame.get(), &colour), 0);
     EXPECT_LE(Distance(colour, expected), 1) << std::hex << colour << " " << expected;
   }
+}
+
+// Half of it may lie in a shadow, where the mask is less sure. Only the least sure fifth does not count.
+TEST(SkinColour, IsMeasuredOnFourFifthsOfTheFace) {
+  Stage stage(OneFace());
+  BK_FacePoints95 points;
+  BK_ToFacePoints95(stage.landmarks[0].points, &points);
+  OwnedPlane mask = stage.FullMask(2);
+  for (int64_t y = 0; y < mask->height; ++y)
+    std::fill_n(mask->data + y * mask->pitch + 128, 128, static_cast<uint8_t>(y < 160 ? 200 : 90));
+  ASSERT_EQ(corvane::BK_FaceSkinRegion(nullptr, points.points, 2, {}, mask.get()), 0);
+  const auto at = [&](int x, int y) { return mask->data[y * mask->pitch + x]; };
+  EXPECT_EQ(at(80, 120), 255);
+  EXPECT_EQ(at(176, 120), 255);
+  EXPECT_EQ(at(150, 170), 0);
+  EXPECT_EQ(at(100, 92), 0);  // an eye
 }
 
 TEST(SkinColour, HasAValueWithoutSkin) {

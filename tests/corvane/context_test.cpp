@@ -123,16 +123,17 @@ TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
   picture.rects.push_back({720, 2370, 830, 2480});  // the wall
   picture.points.push_back({});
   for (const int top : {0, 840, 1680}) picture.AddFace(0, top, 1.64);  // found, half found, missed
+  picture.AddFace(-30, 1138, 0.4);                                     // found but for the chin
   const NetworkDouble network([](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
     std::fill_n(out, width * height, 0.5f);
     std::fill_n(out + width * height, width * height / 2, 1.0f);
     return 0;
   });
-  for (const bool with_points : {true, false}) {
-    const uint32_t format = with_points ? kKitNv21 : kKitYuyv;
+  for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
+    const bool with_points = format != kKitYuyv;
     Stage stage(picture, format), nobody(picture, format);
     nobody.landmarks.clear();
-    if (!with_points) stage.landmarks.assign(4, {});
+    if (!with_points) stage.landmarks.assign(5, {});
     ASSERT_EQ(stage.Prepare(), 0);
     ASSERT_EQ(nobody.Prepare(), 0);
     const BK_Plane &mask = stage.context->net_mask, &raw = nobody.context->net_mask;
@@ -141,8 +142,9 @@ TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
       EXPECT_GT(Coverage(stage, mask, face).first, 0.8) << face << with_points;
       EXPECT_GT(Coverage(stage, stage.context->skin_mask, face).first, 0.8) << face << with_points;
     }
-    // The first face keeps what the network gave it.
+    // The others keep what the network gave them.
     EXPECT_TRUE(std::equal(mask.data, mask.data + 150 * mask.pitch, raw.data));
+    EXPECT_EQ(ValueAt(mask, stage, 4, 18, stage.context->work_scale), 0) << with_points;
   }
 }
 

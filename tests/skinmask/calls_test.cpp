@@ -353,9 +353,11 @@ Result Overflow(int32_t width, int32_t height, const uint8_t* const*, float* out
 class Segmentation : public testing::Test {
  protected:
   ~Segmentation() override { nn::SetPictureNetDouble(nullptr); }
+  // With three faces that are held alike.
   static Result Run(nn::PictureNetDouble network, const BK_Image& frame, int64_t roll, Mask* mask) {
     EngineFaceList faces = {};
-    faces.roll[0] = roll;
+    faces.count = 3;
+    std::fill_n(faces.roll, faces.count, roll);
     return Run(network, frame, faces, mask);
   }
   static Result Run(nn::PictureNetDouble network, const BK_Image& frame, const EngineFaceList& faces, Mask* mask) {
