@@ -206,15 +206,19 @@ TEST(Irises, AreNotPaintedOnLoweredLids) {
 }
 
 TEST(Irises, LensesTakeAColourWhereTheyAreDyed) {
-  Material dyed = drawn_makeup::Lens();
+  Material dyed = drawn_makeup::Lens(), opaque = dyed;
   std::fill(dyed.planes[2].begin(), dyed.planes[2].end(), uint8_t{255});
+  opaque.format = 52;
+  opaque.planes = {dyed.planes[0], dyed.planes[2]};
   const Eyes eyes;
-  MakeupStage stage = eyes.On();
-  ASSERT_EQ(eyes.GiveTo(stage), kOk);
-  ASSERT_EQ(ContactLens_SetColor(stage.context, kBlue), kOk);
-  ASSERT_EQ(DrawLenses(stage, Shape(dyed), 100), kOk);
-  const std::array<int, 3> rgb = stage.Rgb(eyes.circles[0].x - 7, eyes.circles[0].y);
-  EXPECT_GT(rgb[2], rgb[0] + 50);
+  for (const Material& lens : {dyed, opaque}) {
+    MakeupStage stage = eyes.On();
+    ASSERT_EQ(eyes.GiveTo(stage), kOk);
+    ASSERT_EQ(ContactLens_SetColor(stage.context, kBlue), kOk);
+    ASSERT_EQ(DrawLenses(stage, Shape(lens), 100), kOk);
+    const std::array<int, 3> rgb = stage.Rgb(eyes.circles[0].x - 7, eyes.circles[0].y);
+    EXPECT_GT(rgb[2], rgb[0] + 50) << lens.format;
+  }
 }
 
 TEST(Irises, OnlyLensesOfActualSizeLightUpPupils) {
@@ -330,6 +334,7 @@ TEST(Irises, LookRightOnThePortrait) {
     double rgb[3];
   } cases[] = {{DrawColour, colour, 0, {98, 73, 45}},
                {DrawColour, colour, 50, {68, 68, 87}},
+               {DrawColour, colour, 100, {67, 81, 125}},
                {DrawLenses, lens, 50, {92, 102, 62}}};
   for (const auto& row : cases) {
     SCOPED_TRACE(&row - cases);
