@@ -230,7 +230,7 @@ TEST(Attributes, TracksSettleAndStay) {
   EXPECT_EQ(1, track.gender);
   face::AddSample(&track, 57, 0);
   EXPECT_NEAR(28.02, track.age, 0.01);
-  EXPECT_GT(track.gender, 0.9);
+  EXPECT_NEAR(0.966, track.gender, 0.001);
   FaceAttr_Track man;
   for (const int gender : {0, 1, 0, 0, 1}) face::AddSample(&man, 40, gender);
   EXPECT_EQ(0, man.gender);
@@ -268,6 +268,7 @@ TEST(Attributes, VideoAnswersOneJobLate) {
     }
     const FaceAttr_FaceInput input{box, code, faces};
     EXPECT_EQ(0, FaceAttr_EstimateWithLandmarks(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
+    EXPECT_EQ(faces == 0, estimator->video.state == face::AgeVideo::kIdle);
     estimator->video.Wait();
   };
   for (int i = 0; i < 6; ++i) {
@@ -282,11 +283,11 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   EXPECT_EQ(-1, result.gender[1]) << "a face without a code is left out, the other one isn't";
   call(0, 400);
   call(2, 400);
-  EXPECT_EQ(-1, result.gender[0]) << "everybody had left";
+  EXPECT_TRUE(result.gender[0] == -1 && result.age[0] == 0) << "everybody had left";
   for (int i = 0; i < 5; ++i) call(2, 400);
   EXPECT_GE(result.gender[0], 0) << "who comes back is known again";
 
-  // A frame doesn't wait for the network.
+  // A frame doesn't wait for the network,
   using namespace std::chrono_literals;
   std::promise<void> end;
   face::AgeVideo& video = estimator->video;
@@ -297,9 +298,11 @@ TEST(Attributes, VideoAnswersOneJobLate) {
         return nullptr;
       },
       &end);
+  const TaskThread thread = video.thread;
   const auto start = std::chrono::steady_clock::now();
   ASSERT_EQ(0, FaceAttr_EstimateWithLandmarks(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
   EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+  EXPECT_EQ(thread, video.thread) << "nor starts a second job";
   end.set_value();
   video.Wait();
   const FaceAttr_FaceInput many{box, code, 51};

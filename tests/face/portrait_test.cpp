@@ -171,7 +171,7 @@ TEST(Portrait, AreAWomanOfMiddleAgeAndAMan) {
     estimate(FaceAttr_EstimateFaces, picture.desc, 10, format == 0x501);
     check(format == 0x501);
   }
-  const CameraPicture blank(Picture(2 * kSide, kSide, 0x969696), 0x601), picture(sheet(false), 0x601);
+  const CameraPicture blank(Picture(2 * kSide, kSide, 0x969696), 0x802), picture(sheet(false), 0x802);
   for (int frame = 0; frame < 6; ++frame) {
     estimate(FaceAttr_EstimateWithLandmarks, (frame > 0 ? picture : blank).desc, 4, frame % 2 > 0);
     estimator->video.Wait();
