@@ -265,9 +265,10 @@ TEST(BlushAndShadow, RefuseWhatTheyCannotDraw) {
 }
 
 TEST(BlushAndShadow, EachLayerHasItsOwnLevelAndColour) {
-  constexpr uint32_t kColours[] = {0x5C70A0, 0xC03020, 0x20C0F0};
-  constexpr int64_t kLevels[] = {0, 90, 40}, kNone[4] = {};
-  const Material layers = drawn_makeup::EyeShadow();
+  constexpr uint32_t kColours[] = {0x5C70A0, 0xC03020, 0x20C0F0, 0x30A010};
+  constexpr int64_t kLevels[] = {0, 90, 40, 100}, kNone[4] = {};
+  Material layers = drawn_makeup::EyeShadow();
+  layers.planes.push_back(layers.planes[0]);
   const Face face;
   for (const bool blush : {true, false}) {
     const auto draw = [&](MakeupStage& stage, size_t first, size_t count) -> Result {
@@ -289,8 +290,8 @@ TEST(BlushAndShadow, EachLayerHasItsOwnLevelAndColour) {
       return EyeShadow_Process(context, &stage.image);
     };
     MakeupStage together = face.On(), one_by_one = face.On();
-    ASSERT_EQ(draw(together, 0, 3), kOk);
-    for (size_t i = 0; i < 3; ++i) ASSERT_EQ(draw(one_by_one, i, 1), kOk);
+    ASSERT_EQ(draw(together, 0, 4), kOk);
+    for (size_t i = 0; i < 4; ++i) ASSERT_EQ(draw(one_by_one, i, 1), kOk);
     EXPECT_TRUE(Equal(together, one_by_one)) << blush;
   }
 }
@@ -405,6 +406,36 @@ TEST(EyeShadow, AddsTextureShimmerAndHighlight) {
         for (size_t c = 0; c < 3; ++c)
           EXPECT_NEAR(stage.Rgb(x, y)[c], expected.Rgb(x, y)[c], 2) << row.name << ", " << eye << ", " << inside;
       }
+    }
+  }
+}
+
+// A short line below each eye.
+TEST(EyeShadow, FollowsTheLowerLid) {
+  Material line = drawn_makeup::EyeShadow();
+  const double lid_x = line.points[6], lid_y = line.points[7];
+  line.format = 17;
+  line.planes = {drawn_makeup::Plane(line.width, line.height, [&](double x, double y) {
+    return std::abs(x - lid_x) < 20 && std::abs(y - lid_y - 20) < 10 ? 255 : 0;
+  })};
+  const Shape shape(line);
+  for (const float lowered : {-4.0f, 8.0f}) {
+    Face face;
+    for (const size_t lid : {66, 78}) face.picture.points[0][lid][1] += lowered;
+    const MakeupStage before = face.On();
+    MakeupStage stage = face.On();
+    LoadPack(stage.context);
+    ASSERT_EQ(DrawShadow(stage, shape, 100), kOk);
+    for (const size_t lid : {66, 78}) {
+      const int left = static_cast<int>(face.picture.points[0][lid][0]) - 20;
+      const int top = static_cast<int>(face.picture.points[0][lid][1]);
+      double ink = 0, down = 0;
+      for (int y = -20; y < 30; ++y)
+        for (int x = left; x < left + 40; ++x) {
+          const double change = (before.Yuv(x, top + y) >> 16) - static_cast<double>(stage.Yuv(x, top + y) >> 16);
+          ink += change, down += change * y;
+        }
+      EXPECT_NEAR(down / ink, 7, 1) << lowered << ", " << lid;
     }
   }
 }
