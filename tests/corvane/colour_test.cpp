@@ -140,6 +140,10 @@ TEST(ToneCurves, TheHistogramGivesTheBlackPoint) {
   EXPECT_EQ(lut[40], 0);
   EXPECT_GT(lut[43], 0);
   EXPECT_NEAR(lut[128], 125, 1);  // where blacks rise far, the middle gives way
+  std::fill_n(stage.frame->plane[0], 100 * stage.frame->pitch[0], uint8_t{150});  // fog has no black
+  ASSERT_EQ(BK_HistogramToneCurve(nullptr, stage.frame.get(), 0, 100, lut, 1, 30), 0);
+  EXPECT_GT(lut[60], 0);
+  EXPECT_GT(lut[150], 140);
 }
 
 }  // namespace
