@@ -123,7 +123,12 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       {"mode 3", [&] { object->SetMode(told.mode = 3); }},
       {"mode 0", [&] { object->SetMode(told.mode = 0); }},
       {"model", [&] { SetModel(object), told.model = 1, told.levels = 0; }},
-      {"reset", [&] { told.levels = object->SetModel(nullptr, 0, 0) == 2 ? 0 : told.levels; }},
+      {"reset",
+       [&] {
+         Process(object, nobody, BELVISTA_NV21);
+         EXPECT_EQ(object->SetModel(nullptr, 0, 0), 2);
+         told.levels = 0;
+       }},
       {"start again",
        [&] {
          EXPECT_EQ(object->Uninit(), 0);
@@ -248,8 +253,9 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     std::vector<uint8_t>& same = expected[{first ? frame : before, first}];
     if (same.empty()) {  // a new object gives its first frame back as it came
       const Object fresh = make(before.table);
-      same = process(fresh, first ? frame : before);
-      if (!first) same = process(fresh, before);
+      const std::vector<uint8_t> plain = process(fresh, first ? frame : before);
+      same = first ? plain : process(fresh, before);
+      EXPECT_EQ(same == plain, first) << std::hex << before.format;
     }
     ASSERT_TRUE(back == same) << all;
     before = frame;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <vector>
 
 #include "belvista/belvista.h"
 
@@ -24,6 +25,9 @@ TEST(SharedLibrary, LeavesNothingBehindWhenUnloaded) {
     Belvista_Image_Algorithm* object = nullptr;
     ASSERT_EQ(create(0, &object), 0);
     EXPECT_EQ(object->Init(), 0);
+    std::vector<uint8_t> pixels(3 * 640 * 480, 150);  // enough for all threads
+    ImageDesc wall = {BELVISTA_BGR888, 640, 480, 0, {pixels.data()}, {3 * 640}};
+    EXPECT_EQ(object->Process(&wall, &wall, nullptr, nullptr, nullptr, 0), 0);
     EXPECT_EQ(object->Release(), 0u);
     EXPECT_EQ(dlclose(library), 0);
     if (round == 0) before = AddressSpaceInMiB();  // a driver for the GPU stays
