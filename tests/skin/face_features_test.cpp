@@ -649,7 +649,8 @@ TEST(SkinFaces, TurnedAndLargeFacesAreTreatedLikeOthers) {
   }
 }
 
-// Low in tall pictures, and at the edge, where a mouth lies lower than what is left of the face is wide.
+// Low in tall pictures; at the edge, where a mouth lies lower than what is left of the face is wide; and in photos as
+// large as phones take them.
 TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
   constexpr int kSide = 1024, kHeight = 2 * kSide + 16;  // from two megapixels on, masks have a quarter of the size
   std::vector<Feature> features(std::begin(kFeatures), std::end(kFeatures));
@@ -660,10 +661,13 @@ TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
   std::map<std::string, std::vector<int>> upper;  // changes of Y, U and V around a face in the upper half
   struct {
     uint32_t format;
-    int left, top;
-  } const kPlaces[] = {{kKitNv21, 0, 0}, {kKitYuyv, 0, kSide}, {kKitNv12, -448, kSide}};
-  for (const auto& [format, left, top] : kPlaces) {
-    DrawnPicture picture(kSide, kHeight);
+    int width, left, top;
+  } const kPlaces[] = {{kKitNv21, kSide, 0, 0},
+                       {kKitNv21, kSide, 0, kSide},
+                       {kKitNv12, kSide, -448, kSide},
+                       {kKitYuyv, 4 * kSide, 3 * kSide, kSide}};
+  for (const auto& [format, width, left, top] : kPlaces) {
+    DrawnPicture picture(width, kHeight);
     picture.AddFace(left, top, 2);
     AddMarks(&picture, 0, 2);
     const Point spot = Between(picture, 18, 102, 0.4), shine = Between(picture, 69, 99, 0.7);
@@ -671,39 +675,41 @@ TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
     AddSpot(&picture, shine[0], shine[1], 26, -30);
     std::vector<SceneFace> faces = FacesOf(picture);
     for (auto& point : faces[0].points) point[0] = std::max(point[0], 0.0f);  // as the engine has them
+    Scene scene(format, width, kHeight, faces);
+    Draw(picture, &scene);
+    const kit::Rect around = {std::max(left, 0), top, left + kSide, top + kSide};
+    const std::vector<uint8_t> before = scene.YuvCopy(around);
     for (const Feature& feature : features) {
       const std::string name = feature.name;
       const bool packed = format == kKitYuyv, luma_only = packed && name.starts_with("eye bags");
-      // The colours of packed pictures give smoothing a slightly different mask, which counts on even skin.
-      Scene scene(packed && name == "smoothing" ? kKitNv21 : format, kSide, kHeight, faces);
+      if (packed && name == "smoothing") continue;  // goes by the photo's size, and has a mask by colours
       Draw(picture, &scene);
-      const std::vector<uint8_t> before = scene.YuvCopy();
       const int64_t levels[10] = {100};
       ASSERT_EQ(feature.run(scene.context(), scene.image(), levels), kOk);
-      const std::vector<uint8_t> after = scene.YuvCopy();
+      const std::vector<uint8_t> after = scene.YuvCopy(around);
       std::vector<int>& wanted = upper[name];
       double all[3] = {}, other[3] = {};
-      for (int y = 0; y < kSide; ++y)
-        for (int x = 0; x < 3 * kSide; ++x) {
-          const size_t at = static_cast<size_t>(top + y) * 3 * kSide + x;
-          const int change = after[at] - before[at];
-          if (top == 0) wanted.push_back(change);
-          if (x - 3 * left >= 3 * kSide) continue;
-          const int like = wanted[static_cast<size_t>(y) * 3 * kSide + x - 3 * left];
-          all[x % 3] += std::abs(like), other[x % 3] += std::abs(change - like);
-        }
+      const size_t columns = 3 * static_cast<size_t>(around.right - around.left), cut = 3 * kSide - columns;
+      for (size_t at = 0; at < after.size(); ++at) {
+        const int change = after[at] - before[at];
+        if (top == 0) wanted.push_back(change);
+        const int like = wanted[at + (at / columns + 1) * cut];
+        all[at % 3] += std::abs(like), other[at % 3] += std::abs(change - like);
+      }
+      // The skin's colour is measured under a coarser mask in large photos.
+      const double most = left < 0 || (packed && name == "foundation") ? 0.8 : 0.3;
       for (int c = 0; c < (luma_only ? 1 : 3); ++c)
-        EXPECT_LE(other[c], (left < 0 ? 0.8 : 0.3) * all[c]) << name << " at " << left << ", " << top << ": " << c;
+        EXPECT_LE(other[c], most * all[c]) << name << " at " << left << ", " << top << ": " << c;
     }
   }
 }
 
-// Beside somebody in the shade, who has a level of 0, and a green statue.
+// Beside somebody in the shade, who has a level of 0, and somebody painted green, who shows no skin.
 TEST(SkinFaces, AFaceInAGroupGetsWhatItGetsAlone) {
   constexpr int kWidth = 832, kHeight = 512;
   DrawnPicture picture(kWidth, kHeight);
   picture.AddFace(-70, 90, 0.7, 0x806050);
-  picture.AddFace(640, 200, 0.4, 0x409040);
+  picture.AddFace(640, 200, 0.4, 0x20C020);
   picture.AddFace(240, -60, 1.1);
   AddMarks(&picture, 0, 1);
   AddMarks(&picture, 2, 1);

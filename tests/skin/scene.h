@@ -70,16 +70,18 @@ class Scene {
     EXPECT_EQ(BK_ResampleLumaNearest(frame_.get(), luma.data(), frame_->width, frame_->width, frame_->height), 0);
     return luma;
   }
-  // Y, U, V of every pixel.
-  std::vector<uint8_t> YuvCopy() const {
-    std::vector<uint8_t> yuv(static_cast<size_t>(frame_->width) * frame_->height * 3);
-    BK_Image copy = {};
-    copy.width = frame_->width;
-    copy.height = frame_->height;
+  // Y, U, V of every pixel of a part, whose left is even; by default of the whole frame.
+  std::vector<uint8_t> YuvCopy(kit::Rect part = {}) const {
+    if (part.right == 0) part = {0, 0, frame_->width, frame_->height};
+    BK_Image view = *frame_, copy = {};
+    BK_OffsetImage(&view, part.left, part.top);
+    view.width = copy.width = part.right - part.left;
+    view.height = copy.height = part.bottom - part.top;
+    std::vector<uint8_t> yuv(static_cast<size_t>(copy.width) * copy.height * 3);
     copy.format = kKitYuv;
-    copy.pitch[0] = 3 * frame_->width;
+    copy.pitch[0] = 3 * copy.width;
     copy.buffer = yuv.data();
-    BK_DownscaleImage(frame_.get(), &copy, 1, 1);
+    BK_DownscaleImage(&view, &copy, 1, 1);
     return yuv;
   }
 
