@@ -652,7 +652,7 @@ TEST(SkinFaces, TurnedAndLargeFacesAreTreatedLikeOthers) {
 // Low in tall pictures; at the edge, where a mouth lies lower than what is left of the face is wide; and in photos as
 // large as phones take them.
 TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
-  constexpr int kSide = 1024, kHeight = 2 * kSide + 16;  // from two megapixels on, masks have a quarter of the size
+  constexpr int kSide = 1024, kTall = 2 * kSide + 16;  // from two megapixels on, masks have a quarter of the size
   std::vector<Feature> features(std::begin(kFeatures), std::end(kFeatures));
   features.push_back({"skin tone", [](CorvaneContext* c, const EngineImage* i, const int64_t*) {
                         EXPECT_EQ(SkinTone_SetParams(c, 0, 0, 100, 0, 100, 0, 0), 0);
@@ -661,13 +661,13 @@ TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
   std::map<std::string, std::vector<int>> upper;  // changes of Y, U and V around a face in the upper half
   struct {
     uint32_t format;
-    int width, left, top;
-  } const kPlaces[] = {{kKitNv21, kSide, 0, 0},
-                       {kKitNv21, kSide, 0, kSide},
-                       {kKitNv12, kSide, -448, kSide},
-                       {kKitYuyv, 4 * kSide, 3 * kSide, kSide}};
-  for (const auto& [format, width, left, top] : kPlaces) {
-    DrawnPicture picture(width, kHeight);
+    int width, height, left, top;
+  } const kPlaces[] = {{kKitNv21, kSide, kTall, 0, 0},
+                       {kKitNv21, kSide, kTall, 0, kSide},
+                       {kKitNv12, kSide, kTall, -448, kSide},
+                       {kKitYuyv, 3072, 2816, 2048, 1792}};
+  for (const auto& [format, width, height, left, top] : kPlaces) {
+    DrawnPicture picture(width, height);
     picture.AddFace(left, top, 2);
     AddMarks(&picture, 0, 2);
     const Point spot = Between(picture, 18, 102, 0.4), shine = Between(picture, 69, 99, 0.7);
@@ -675,7 +675,7 @@ TEST(SkinFacesSlow, FacesAreTreatedAlikeWhereverTheyAre) {
     AddSpot(&picture, shine[0], shine[1], 26, -30);
     std::vector<SceneFace> faces = FacesOf(picture);
     for (auto& point : faces[0].points) point[0] = std::max(point[0], 0.0f);  // as the engine has them
-    Scene scene(format, width, kHeight, faces);
+    Scene scene(format, width, height, faces);
     Draw(picture, &scene);
     const kit::Rect around = {std::max(left, 0), top, left + kSide, top + kSide};
     const std::vector<uint8_t> before = scene.YuvCopy(around);

@@ -197,7 +197,8 @@ TEST(AutoSkinTone, DarkClothesLowInAPhotoKeepTheirFolds) {
 TEST(AutoSkinTone, ReachesEveryPixelOfEveryFormat) {
   for (const int format : kYuv) {
     Scene scene(static_cast<uint32_t>(format), 64, 48, {}, kVideoMode);
-    const int64_t levels[10] = {100};
+    const int64_t none[10] = {}, levels[10] = {100};  // of the frame before, and of this one
+    EXPECT_EQ(SkinTone_SetAutoParams(scene.context(), none, 0, 50, 0, 0, 0), 0);
     EXPECT_EQ(SkinTone_SetAutoParams(scene.context(), levels, 100, 100, 0, 0, 0), 0);
     ASSERT_EQ(SkinTone_ProcessAuto(scene.context(), scene.image()), kOk);
     for (int i = 0; i < 64 * 48; ++i)
