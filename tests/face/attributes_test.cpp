@@ -274,7 +274,7 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   for (int i = 0; i < 6; ++i) {
     call(2, i < 2 ? 320 : 400, i < 3 ? BELVISTA_BGR888 : BELVISTA_I420);  // on the way, frames change size and format
     EXPECT_EQ(i < 5 ? -1 : 0, std::min(result.gender[0], 0)) << i;
-    EXPECT_EQ(-1, result.gender[1]);
+    EXPECT_TRUE(result.gender[1] == -1 && result.age[1] == 0) << i;
   }
   const int32_t age = result.age[0];
   const FaceAttr_FaceInput input{box, code, 2};

@@ -288,8 +288,8 @@ TEST(Landmarks, DoubtfulFacesAreLost) {
   float sure = 1, nose = 0;
   networks.answer = [&](Net net, const void*, float* const* out) {
     if (net != Net::kMain) return;
-    out[1][0] = 0;
-    out[1][1] = sure < 1 ? std::log(sure / (1 - sure)) : 9;
+    out[1][0] = 4;
+    out[1][1] = 4 + (sure < 1 ? std::log(sure / (1 - sure)) : 9);
     for (int i = 125; i < 148; ++i) out[0][2 * i] = nose;
   };
   const auto turn_to = [&](float yaw) {

@@ -87,8 +87,13 @@ TEST(FaceVideo, NumbersStayWithTheirFaces) {
     EXPECT_EQ(1, tracker.found->track[1]);
     const int32_t* box = tracker.found->box[0];
     EXPECT_NEAR(scene.faces[0].first + 80, (box[0] + box[2]) / 2, 15) << frame;
+    EXPECT_NEAR(scene.faces[0].second + 80, (box[1] + box[3]) / 2, 25) << frame;
     const float(*points)[2] = tracker.found->points[0], face = points[kLtChin][1] - points[kLtNoseRoot][1];
     EXPECT_NEAR(1.2f * face, box[3] - box[1], 0.1f * face) << frame;
+    for (int i = 0; i < tracker.found->count; ++i) {
+      const auto& [left, top, right, bottom] = tracker.found->box[i];
+      EXPECT_NEAR((left + right) / 2, tracker.found->points[i][kLtNoseRoot][0], 15) << frame;
+    }
     // The third is found within ten frames, once.
     EXPECT_TRUE(frame < 35 || tracker.found->count == 3) << frame;
   }
