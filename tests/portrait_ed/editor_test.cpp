@@ -256,6 +256,22 @@ TEST(Editor, LeavesJawsAtThePicturesEdge) {
       EXPECT_EQ(scene.Draw(*editor, mode), 0);
       EXPECT_EQ(scene.bgr, Scene().bgr) << level.name;
     }
+
+  // Nor has an ear.
+  Scene scene;
+  scene.AddFace({{"face_slender_shape", 100}}, {-182, 0});
+  EXPECT_EQ(scene.Draw(*editor), 0);
+  const tv::Mat &before = editor->faces[0]->deformerData->initVertices(),
+                &after = editor->faces[0]->deformerData->newVertices();
+  int beyond = 0;
+  for (int i = 0; i < before.rows; ++i) {
+    const Point2f at = *before.row<Point2f>(i);
+    if (at.x >= 0) continue;
+    EXPECT_LT(distance(at, *after.row<Point2f>(i)), 0.2) << i;
+    ++beyond;
+  }
+  EXPECT_GT(beyond, 50);
+  EXPECT_GT(Farthest(*editor), 3);
 }
 
 // By the points and the template of its turn. Nothing reshapes turned heads by itself, and on photos those turned far
@@ -364,7 +380,10 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
   for (int i = 0; i < 4; ++i) {
     const bool flipped = kFlips[i] != Flip::kNone;
     Scene& scene = scenes[i];
-    scene.AddFace({{"face_slender_shape", 100}, {"nose_slender_shape", 100}, {"auto_thin_face_shape", 100}});
+    scene.AddFace({{"face_slender_shape", 100},
+                   {"nose_slender_shape", 100},
+                   {"mouth_lengthen_shape", 100},
+                   {"auto_thin_face_shape", 100}});
     scene.poses[1] = flipped ? 15 : -15;
     for (int k = 0; k < kPoints; ++k) {
       const Point2f from = flipped ? *swapped.row<Point2f>(k) : turned[k];
@@ -386,15 +405,19 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
     ASSERT_EQ(scene.Draw(*editor), 0);
     const FaceState& face = *editor->faces[0];
     EXPECT_EQ(face.flip, kFlips[i]);
-    // Once more without sharpening, which looks to the right.
-    scene.bgr = before;
-    tv::FourccBuffer picture;
-    picture.fromImageDesc(scene.Picture());
-    int level = -1;
-    renderWarp(picture, picture, {}, face.deformer->triangles(),
-               flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kHeight),
-               flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kHeight), face.deformer->vertices(),
-               false, true, false, false, &level, nullptr);
+    // The same mesh once more, and then without sharpening, which looks to the right.
+    const std::vector<uint8_t> drawn = scene.bgr;
+    for (const bool sharpen : {true, false}) {
+      scene.bgr = before;
+      tv::FourccBuffer picture;
+      picture.fromImageDesc(scene.Picture());
+      int level = -1;
+      renderWarp(picture, picture, {}, face.deformer->triangles(),
+                 flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kHeight),
+                 flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kHeight),
+                 face.deformer->vertices(), false, true, false, sharpen, &level, nullptr);
+      EXPECT_EQ(scene.bgr == drawn, sharpen) << i;
+    }
     EXPECT_NE(scene.bgr, before);
 
     int64_t difference = 0;
