@@ -127,6 +127,21 @@ TEST(KitPyramid, LumaOfColours) {
   }
 }
 
+// A lit spot in the dark stays one, and white that gets lighter stays white.
+TEST(KitPyramid, EndsWhereAByteDoes) {
+  Bytes plane(64, 48);
+  plane.Fill([](int64_t x, int64_t y) { return x == 12 && y == 20 ? 255 : x < 32 ? 0 : x % 4 < 2 ? 235 : 255; });
+  PyramidBytes pyramid(plane, 4, 8);
+  ASSERT_EQ(BK_PyrBuild(nullptr, &pyramid.pyramid), 0);
+  const BK_Buffer smallest = BK_PyrLevelView(&pyramid.plane().base[3]);
+  smallest.data[2 * smallest.stride + 6] = 255;
+  ASSERT_EQ(Collapse(&pyramid.pyramid), 0);
+  const BK_Image grey = plane.Grey();
+  ASSERT_EQ(BK_PyrTransferImage(&pyramid.pyramid, &grey, 0), 0);
+  EXPECT_GT(plane.At(12, 20), 150);
+  for (int64_t x = 36; x < 64; ++x) EXPECT_GE(plane.At(x, 18), 230) << x;
+}
+
 // Tiny crops with borders wider than themselves, and memory that fails at any point.
 TEST(KitPyramid, TinyAndWithoutMemory) {
   for (int32_t width = 1; width < 9; ++width) {

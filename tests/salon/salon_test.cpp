@@ -343,7 +343,7 @@ TEST(Salon, NoiseIsLookedForOnSkin) {
   std::vector<uint8_t> bgr(3 * kWidth * kHeight);
   for (int i = 0; i < kWidth * kHeight; ++i)
     for (int c = 0; c < 3; ++c)
-      bgr[3 * i + c] = static_cast<uint8_t>(i < kWidth * kHeight / 2 ? 100 + 30 * c : random());
+      bgr[3 * i + c] = static_cast<uint8_t>(i < kWidth * kHeight / 2 ? 10 + 20 * c : random() % 60);
   const std::vector<uint8_t> before = bgr;
   salon::Photo photo = {};
   photo.source = {BELVISTA_NV21, 2 * kWidth, 2 * kHeight, 0, {}, {}};
@@ -354,6 +354,7 @@ TEST(Salon, NoiseIsLookedForOnSkin) {
     if (!everywhere) std::fill_n(skin->data + kHeight / 2 * skin->pitch, kHeight / 2 * skin->pitch, 0);
     ASSERT_EQ(kOk, salon::CalmColours(photo, *skin, &picture));
     EXPECT_EQ(everywhere, before != bgr);
+    EXPECT_LT(*std::max_element(bgr.begin(), bgr.end()), 120);  // nor does it make light
   }
 }
 
