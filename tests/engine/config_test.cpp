@@ -115,6 +115,7 @@ TEST(Configuration, DamageIsRefused) {
       {"an encoded picture without a decoder", Words({13, 1, 70, 0, 2, 0, 0}), kErrorBadConfigEntry},
       {"no width", Words({12, 1, 70, 0, 1, 17, 0, 2, 4, 0, 0, 0}), kErrorBadConfigEntry},
       {"a pitch below the row", Words({12, 1, 70, 0, 1, 17, 5, 1, 4, 0, 0}), kErrorBadConfigEntry},
+      {"a picture without its last bytes", Words({12, 1, 70, 0, 1, 17, 3, 1, 3}), kErrorBadConfigEntry},
       {"a negative pitch", Words({12, 1, 70, 0, 1, 17, 5, 1, 0x80000000, 0, 0}), kErrorBadConfigEntry},
       {"a lens whose colours have one byte a pixel", Words({13, 1, 70, 0, 1, 52, 1, 1, 1, 0, 1, 0, 0, 0}),
        kErrorBadConfigEntry},
