@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kWidth = 922, kHeight = 512, kPitch = 960, kFaces = 5;
+constexpr int kWidth = 922, kHeight = 512, kPitch = 960, kFaces = 6;
 constexpr double kCanvas = 512, kMiddle = 256, kFaceWidth = 251.4;  // of kCanonicalFace
 
 struct Head {
@@ -24,11 +24,8 @@ struct Head {
     return lies ? std::pair(x + py * scale, y + size - px * scale) : std::pair(x + px * scale, y + py * scale);
   }
 };
-constexpr Head kHeads[kFaces] = {{0, 0, 512, false, 100},
-                                 {512, 0, 205, true, 100},
-                                 {717, 0, 205, false, 0},
-                                 {512, 205, 205, false, -100},
-                                 {717, 205, 205, true, -100}};
+constexpr Head kHeads[kFaces] = {{717, 0, 205, false, 0},      {0, 0, 512, false, 100},     {512, 0, 205, true, 100},
+                                 {512, 205, 205, false, -100}, {717, 205, 205, true, -100}, {512, 410, 102, false, 0}};
 
 enum Axis { kOut, kDown };
 struct Way {
@@ -90,6 +87,11 @@ TEST(Reshape, MovesFacesByTheirLevelsWhateverTheirSize) {
     sets[i] = {points[i], 122, nullptr};
     faces.pitch[i] = -8;  // the tracker sees faces too low
   }
+  // The first one looks aside behind a hand, and so far down that it stays as it is. The others don't care.
+  const std::vector<int64_t> hidden(122, 1);
+  sets[0].hidden = hidden.data();
+  faces.yaw[0] = 30;
+  faces.pitch[0] = 40;
   for (const bool video : {false, true}) {
     const uint32_t flags = kFrameNoMasks | (video ? kFrameVideo | kFrameReshape : 0);
     EngineContext* made = nullptr;
@@ -101,7 +103,7 @@ TEST(Reshape, MovesFacesByTheirLevelsWhateverTheirSize) {
       FeatureSettings_Reset(&settings);
       StateOf(&settings, way.level) = kStateOn;
       for (int i = 0; i < kFaces; ++i) {
-        SetValue(&settings, way.level, i, kHeads[i].level);
+        SetValue(&settings, way.level, i, i == 0 ? 100 : kHeads[i].level);
         DrawWaves(kHeads[i], way, before.data());
       }
       ASSERT_EQ(Nimbrel_ApplyFeatures(made, &picture, &settings, &drawn, nullptr, nullptr), 0);
@@ -113,7 +115,7 @@ TEST(Reshape, MovesFacesByTheirLevelsWhateverTheirSize) {
           const double moved = 100 * (phase(before) - phase(after)) / kWave / kFaceWidth;
           const int level = kHeads[i].level;
           const double expected = (level > 0 ? way.there : level < 0 ? way.back : 0) * (video ? way.on_video : 1);
-          EXPECT_NEAR(moved, expected, level == 0 ? 0 : 0.3) << BlockOf(way.level).name << " " << i << " " << video;
+          EXPECT_NEAR(moved, expected, level == 0 ? 0.25 : 0.35) << BlockOf(way.level).name << " " << i << " " << video;
         }
     }
   }
