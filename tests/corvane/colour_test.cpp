@@ -44,10 +44,14 @@ TEST(SkinColour, IsMeasuredOnFourFifthsOfTheFace) {
     std::fill_n(mask->data + y * mask->pitch + 128, 128, static_cast<uint8_t>(y < 160 ? 200 : 90));
   ASSERT_EQ(corvane::BK_FaceSkinRegion(nullptr, points.points, 2, {}, mask.get()), 0);
   const auto at = [&](int x, int y) { return mask->data[y * mask->pitch + x]; };
-  EXPECT_EQ(at(80, 120), 255);
-  EXPECT_EQ(at(176, 120), 255);
   EXPECT_EQ(at(150, 170), 0);
-  EXPECT_EQ(at(100, 92), 0);  // an eye
+  EXPECT_EQ(at(128, 155), 0);  // the mouth
+  for (const bool second : {false, true}) {
+    const auto side = [second](int x) { return second ? 256 - x : x; };
+    EXPECT_EQ(at(side(85), 120), 255) << second;
+    EXPECT_EQ(at(side(72), 120), 0) << second << ", close to the jaw line";
+    EXPECT_EQ(at(side(100), 92), 0) << second << ", the eye";
+  }
 }
 
 TEST(SkinColour, HasAValueWithoutSkin) {
