@@ -92,6 +92,25 @@ TEST(Configuration, WriterAndParserAgree) {
   }
 }
 
+// What applications have stored keeps its meaning: the entry of each setting, in the settings' order.
+TEST(Configuration, EntriesKeepTheirNumbers) {
+  ConfigWriter writer;
+  for (const ConfigTag& row : kConfigTags) writer.Entry(row.tag, 1, static_cast<int32_t>(row.tag));
+  FeatureSettings settings;
+  ASSERT_EQ(Parse(MakeEngine().get(), &settings, writer.bytes), 0);
+  settings.eRemoveShine.strength = 0;  // no entry brings it
+  std::vector<int64_t> numbers;
+  for (const BlockRow& block : SettingsBlocks())
+    for (const FieldRow& row : block.fields) {
+      const int64_t number = row.field.kind != FieldKind::kPointer ? GetValue(settings, row.field, 0) : 0;
+      if (number != 0) numbers.push_back(number);
+    }
+  const std::vector<int64_t> stored = {72, 3,  71, 73, 2,  4,  5,  9,  7,  6,  64, 66, 67, 68, 69, 70, 41,
+                                       61, 62, 12, 13, 14, 43, 15, 19, 31, 17, 20, 21, 22, 58, 59, 24, 63,
+                                       25, 26, 28, 46, 27, 49, 52, 51, 57, 47, 48, 56, 50, 53, 54, 55};
+  EXPECT_EQ(numbers, stored);
+}
+
 std::vector<uint8_t> Words(std::initializer_list<uint32_t> words) {
   std::vector<uint8_t> bytes;
   for (const uint32_t word : words)
