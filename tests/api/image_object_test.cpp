@@ -347,8 +347,11 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   EXPECT_EQ(attributes.age[9], 50u);
   EXPECT_EQ(attributes.gender[9], 1u);
   EXPECT_TRUE(destination.Pixels() == source.Pixels());
-  found.brightness = 15;  // light enough
   engine::SetTestStep(PaintMark);
+  TestPicture other(BELVISTA_NV21, 64, 64, 0, 6);
+  EXPECT_EQ(Process(object, source, other), 0);
+  EXPECT_EQ(std::memcmp(other.desc.plane[0], source.desc.plane[0], 64 * 64), 0);
+  found.brightness = 15;  // light enough
   EXPECT_EQ(Process(object, source, destination), 0);
   engine::SetTestStep(nullptr);
   EXPECT_FALSE(destination.Pixels() == source.Pixels());
