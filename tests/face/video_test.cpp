@@ -108,6 +108,11 @@ TEST(FaceVideo, NumbersStayWithTheirFaces) {
   for (int frame = 0; frame < 12; ++frame) scene.Show(&tracker);
   ASSERT_EQ(3, tracker.found->count);
   EXPECT_EQ(3, *std::max_element(tracker.found->track, tracker.found->track + 3));
+
+  // When the first leaves, the others stay.
+  scene.faces.erase(scene.faces.begin());
+  EXPECT_EQ(0, scene.Show(&tracker));
+  EXPECT_EQ(2, tracker.found->count);
 }
 
 TEST(FaceVideo, LooksForFacesWhenItMust) {
