@@ -361,7 +361,7 @@ TEST(SkinRefinement, FollowsItsRules) {
       for (int x = 0; x < width; ++x) {
         uint8_t& f = face->data[y * face->pitch + x];
         uint8_t& s = skin->data[y * skin->pitch + x];
-        f = x < width / 2 ? static_cast<uint8_t>(random()) : 0;
+        f = x > width / 3 ? static_cast<uint8_t>(random()) : 0;
         s = static_cast<uint8_t>(random());
         colour_at(x, y, colour);
         if (f > 0) inside.Vote(colour, f);
