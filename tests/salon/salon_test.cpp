@@ -388,7 +388,9 @@ TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
   Photo photo(320, 240, BELVISTA_YUYV, 1);
   std::fill_n(photo.skin.begin(), photo.skin.size() / 2, uint8_t{0});  // there detail is refined
   const std::vector<uint8_t> before = photo.pixels;
-  for (std::vector<uint8_t> model : {std::vector<uint8_t>(1), std::vector<uint8_t>(500000)}) {
+  std::vector<uint8_t> model = ReadModel();
+  for (const size_t size : {model.size() / 2, size_t{1}}) {
+    model.resize(size);  // the rest still lies behind, where nobody may read
     EXPECT_NE(kOk, photo.Retouch(50, model));
     EXPECT_TRUE(before == photo.pixels);
   }
