@@ -76,6 +76,11 @@ TEST(Eyelid, MultipliesByItsColour) {
     const double colour[] = {132, 98, 88}, share = std::min(level, 100) / 100.0;
     for (size_t c = 0; c < 3; ++c)
       EXPECT_NEAR(after.Rgb(x, y)[c], before.Rgb(x, y)[c] * (1 - share * (1 - colour[c] / 256)), 3) << level;
+    for (const int eye : {120, 121}) {  // open eyes stay clean
+      const auto& pupil = face.picture.points[0][static_cast<size_t>(eye)];
+      const int left = static_cast<int>(pupil[0]) - 16, middle = static_cast<int>(pupil[1]);
+      EXPECT_EQ(after.Yuv(left, middle), before.Yuv(left, middle)) << eye;
+    }
   }
 }
 
