@@ -41,7 +41,7 @@ TEST(SkinColour, IsMeasuredOnFourFifthsOfTheFace) {
   BK_ToFacePoints95(stage.landmarks[0].points, &points);
   OwnedPlane mask = stage.FullMask(2);
   for (int64_t y = 0; y < mask->height; ++y)
-    std::fill_n(mask->data + y * mask->pitch + 128, 128, static_cast<uint8_t>(y < 160 ? 200 : 90));
+    std::fill_n(mask->data + y * mask->pitch + 140, 116, static_cast<uint8_t>(y < 160 ? 200 : 90));
   ASSERT_EQ(corvane::BK_FaceSkinRegion(nullptr, points.points, 2, {}, mask.get()), 0);
   const auto at = [&](int x, int y) { return mask->data[y * mask->pitch + x]; };
   EXPECT_EQ(at(150, 170), 0);
