@@ -202,9 +202,16 @@ TEST(FaceColor, OddFramesGiveACodeOrAColour) {
   EXPECT_EQ(measure(broken), 0);
 
   DrawnPicture crowd(640, 480);
-  for (int i = 0; i < 40; ++i) crowd.AddFace(i % 8 * 80, i / 8 * 90, 0.15);
+  constexpr uint32_t kTan = 0xB07850;
+  for (int i = 0; i < 40; ++i) crowd.AddFace(i % 8 * 80, i / 8 * 90, 0.15, i < 39 ? DrawnPicture::kSkin : kTan);
   Photo faces(crowd);
   EXPECT_EQ(measure(faces), 0);
+  uint32_t each[40] = {};
+  FaceColorResult of_each = {};
+  of_each.faceColours = each;
+  const ImageDesc group = faces.Desc();
+  ASSERT_EQ(FaceColor_Process(engine.context, &group, &of_each), 0);
+  EXPECT_LE(Distance(each[39], kTan), 12) << std::hex << each[39];
 
   DrawnPicture strip(17574, 239);  // a sixteenth of its height is not a whole number of rows
   strip.AddFace(0, -150, 1);
