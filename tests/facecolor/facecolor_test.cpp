@@ -218,6 +218,7 @@ TEST(FaceColor, OddFramesGiveACodeOrAColour) {
   uint32_t skin = 0;
   ASSERT_EQ(engine.Measure(Photo(strip), &skin), 0);
   EXPECT_LE(Distance(skin, DrawnPicture::kSkin), 2) << std::hex << skin;
+  EXPECT_LT(engine.context->skin_mask->pitch * engine.context->skin_mask->height, 150000);  // after smaller pictures
   DrawnPicture dot(2, 2);
   dot.AddFace(0, 0, 0.01);
   Photo tiny(dot);
