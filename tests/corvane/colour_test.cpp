@@ -52,6 +52,11 @@ TEST(SkinColour, IsMeasuredOnFourFifthsOfTheFace) {
     EXPECT_EQ(at(side(72), 120), 0) << second << ", close to the jaw line";
     EXPECT_EQ(at(side(100), 92), 0) << second << ", the eye";
   }
+
+  for (kit::Point& point : points.points) std::swap(point.x, point.y);  // the face lies
+  BK_PlaneFill(mask.get(), 255);
+  ASSERT_EQ(corvane::BK_FaceSkinRegion(nullptr, points.points, 2, {}, mask.get()), 0);
+  for (const int y : {85, 171}) EXPECT_EQ(at(120, y), 255) << y;
 }
 
 TEST(SkinColour, HasAValueWithoutSkin) {
