@@ -333,6 +333,9 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   found.age[9] = 50;
   found.gender[9] = 1;
   const Object object = Make(&found);
+  DefaultLevelTable table = {};
+  table.cell[95] = 70;  // pupil line of the last face
+  object->SetDefaultLevelTable(&table);
   TestPicture source(BELVISTA_NV12, 64, 64, 0, 5), destination(BELVISTA_NV12, 64, 64, 0, 6);
   FaceList in = {}, out;
   FaceAttrList attributes;
@@ -346,6 +349,9 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   EXPECT_EQ(attributes.age[0], 30u);
   EXPECT_EQ(attributes.age[9], 50u);
   EXPECT_EQ(attributes.gender[9], 1u);
+  FeatureLevels levels = {};
+  EXPECT_EQ(object->GetFaceFeatureLevels(FEATURE_PUPIL_LINE, &levels), 0);
+  EXPECT_EQ(levels.level[9], 70u);
   EXPECT_TRUE(destination.Pixels() == source.Pixels());
   engine::SetTestStep(PaintMark);
   TestPicture other(BELVISTA_NV21, 64, 64, 0, 6);
@@ -405,7 +411,11 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
     object->SetFeatureLevel(id, 1);
     EXPECT_EQ(object->GetFeatureLevel(id), 1) << id;
   }
-  EXPECT_FALSE(object->IsFeatureSupported(210));
+  std::vector<int32_t> supported;  // applications ask before they show a slider
+  for (int32_t id = 0; id < 400; ++id)
+    if (object->IsFeatureSupported(id)) supported.push_back(id);
+  EXPECT_EQ(supported, (std::vector<int32_t>{201, 203, 213, 214, 215, 218, 228, 251, 253, 255, 280, 282, 283, 300, 310,
+                                             311, 314, 315}));
   object->SetFeatureLevel(210, 50);
   object->SetFeatureColor(207, 50);
   EXPECT_EQ(object->GetFeatureLevel(210), 0);
@@ -415,8 +425,8 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
   EXPECT_EQ(colours.count, 0);
 }
 
-// Two pictures may share rows of one buffer, side by side.
-TEST(ImageObject, PicturesMayStandSideBySide) {
+// Two pictures may share one buffer, side by side in its rows or one right behind the other.
+TEST(ImageObject, PicturesMayShareABuffer) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);
   for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) {
@@ -430,6 +440,13 @@ TEST(ImageObject, PicturesMayStandSideBySide) {
     const std::vector<uint8_t> after = both.Pixels();
     for (size_t i = 0; i < after.size(); i += static_cast<size_t>(row))
       for (const int half : {0, row / 2}) EXPECT_EQ(std::memcmp(&after[i + half], &before[i], row / 2), 0) << i << half;
+
+    ImageDesc upper = both.desc, lower = both.desc;
+    upper.height = lower.height = 16;
+    for (int p = 0; p < imgconv::PlaneCount(format); ++p)
+      lower.plane[p] += imgconv::PayloadOf(format, 64, 16, p).rows * both.desc.pitch[p];
+    EXPECT_EQ(object->Process(&upper, &lower, nullptr, nullptr, nullptr, 0), 0);
+    EXPECT_EQ(std::memcmp(lower.plane[0], upper.plane[0], static_cast<size_t>(row) * 16), 0);
   }
 }
 

@@ -34,6 +34,7 @@ TEST(ParamStore, LevelsAndStates) {
     store.SetLevel(c.id, c.level, c.face);
     EXPECT_EQ(store.GetLevel(c.id, c.face), c.stored) << c.id << " " << c.level;
     EXPECT_EQ(StateOf(*store.Settings(), c.block), c.state) << c.id << " " << c.level;
+    EXPECT_EQ(store.Settings()->eDeblemish.quick_mode, 0) << c.id;  // photos have time for the thorough search
   }
 }
 
