@@ -8,14 +8,11 @@
 #include <string>
 
 #include "api/image_algorithm.h"
+#include "api/objects.h"
 #include "api/people.h"
 #include "api/video_algorithm.h"
 
 namespace {
-
-struct Releaser {
-  void operator()(Belvista_Algorithm* object) const { object->Release(); }
-};
 
 struct Call {
   const char* name;
@@ -39,18 +36,6 @@ void SetTable(Belvista_Algorithm* object, std::initializer_list<int> cells, int3
   for (const int cell : cells) table.cell[cell] = level;
   object->SetDefaultLevelTable(&table);
 }
-
-// Hands out the faces of the picture that comes next.
-class Findings : public FaceAnalysis {
- public:
-  explicit Findings(const FaceFindings* const* next) : next_(next) {}
-  int32_t Start() override { return 0; }
-  void Stop() override {}
-  int32_t Find(const ImageDesc&, uint32_t, FaceFindings* found) override { return *found = **next_, 0; }
-
- private:
-  const FaceFindings* const* next_;
-};
 
 struct Told {
   int levels = 0, table = 0, mode = 0, model = 0;
@@ -83,7 +68,7 @@ class ImageCalls : public testing::Test {
 
   // In place. The picture, and what the object tells about it. `fail`: the allocation that finds no memory.
   std::vector<int32_t> Process(const Object& object, const People& people, uint32_t format, int64_t fail = 0) {
-    next_ = &people.found;
+    next_ = people.found;
     TestPicture picture = people.Shot(format);
     FaceList faces = {};
     FaceAttrList attributes = {};
@@ -105,7 +90,7 @@ class ImageCalls : public testing::Test {
 
  private:
   const NetworkDouble network_{SeeSkin};
-  const FaceFindings* next_ = nullptr;
+  FaceFindings next_;
 };
 
 TEST_F(ImageCalls, OnlyWhatHoldsCounts) {

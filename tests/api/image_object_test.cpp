@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "api/image_algorithm.h"
+#include "api/objects.h"
 #include "api/test_picture.h"
 #include "engine/log.h"
 #include "engine/pass.h"
@@ -37,21 +38,6 @@ static std::atomic<int> g_new_fails_in{0};
 
 namespace {
 
-// Hands out what the test put there before the picture.
-class Findings : public FaceAnalysis {
- public:
-  explicit Findings(const FaceFindings* found) : found_(found) {}
-  int32_t Start() override { return 0; }
-  void Stop() override {}
-  int32_t Find(const ImageDesc&, uint32_t, FaceFindings* found) override { return *found = *found_, 0; }
-
- private:
-  const FaceFindings* found_;
-};
-
-struct Releaser {
-  void operator()(Belvista_Algorithm* object) const { object->Release(); }
-};
 using Object = std::unique_ptr<Belvista_Image_Algorithm_Imp, Releaser>;
 
 FaceFindings OneFace(int32_t brightness, uint32_t age = 30) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <thread>
 
+#include "api/objects.h"
 #include "api/test_picture.h"
 #include "api/video_algorithm.h"
 #include "api/video_frame_road.h"
@@ -16,9 +17,6 @@
 
 namespace {
 
-struct Releaser {
-  void operator()(Belvista_Algorithm* object) const { object->Release(); }
-};
 using Object = std::unique_ptr<Belvista_Video_Algorithm_Imp, Releaser>;
 
 // Each stage adds 1 to the first pixel, so that order and number of the stages show.
