@@ -19,14 +19,10 @@ namespace {
 
 using namespace face::landmarks;
 
-std::vector<uint8_t> Copy(const MkMask& mask) {
-  return {mask.data, mask.data + mask.pitch * (mask.rect.bottom - mask.rect.top)};
-}
-
 #ifdef BELVISTA_PHOTOS
 int64_t CountFull(const MkMask& mask) {
-  const std::vector<uint8_t> bytes = Copy(mask);
-  return std::count_if(bytes.begin(), bytes.end(), [](uint8_t value) { return value > 127; });
+  const auto full = [](uint8_t value) { return value > 127; };
+  return std::count_if(mask.data, mask.data + mask.pitch * (mask.rect.bottom - mask.rect.top), full);
 }
 
 TEST(MakeupRegions, LieOnThePortraitsEyesAndMouth) {
