@@ -394,16 +394,18 @@ TEST(Irises, LookRightOnThePortrait) {
   }
 }
 
-// A lens with a dark half, which lies on the same side of the eye however the photo is turned. Eye colour has no such
-// sides to it: its pattern stays upright.
+// A lens with a dark half and a clear part, which lie on the same side of the eye however the photo is turned. Eye
+// colour has no such sides to it: its pattern stays upright.
 TEST(Irises, LensesTurnWithTheFace) {
   FacePhoto upright = Portrait();
   upright.picture = Enlarge(upright.picture, 4);
   for (auto& point : upright.points)
     for (float& at : point) at = 4 * (at + 0.5f) - 0.5f;
-  Material halves = {51, 64, 64, {std::vector<uint8_t>(size_t{3} * 64 * 64, 200)}, {}};
+  const std::vector<uint8_t> undyed(size_t{64} * 64);
+  Material halves = {53, 64, 64, {std::vector<uint8_t>(size_t{3} * 64 * 64, 200), undyed, undyed}, {}};
   for (size_t i = 0; i < halves.planes[0].size(); ++i)
     if (i % 192 < 96) halves.planes[0][i] = 20;
+  std::fill_n(halves.planes[1].begin() + 64 * 24, 64 * 40, uint8_t{255});  // clear at the top
   const Shape lens(halves);
   std::vector<double> expected;
   for (int quarters = 0; quarters < 4; ++quarters) {
