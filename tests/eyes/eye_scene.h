@@ -37,9 +37,10 @@ class EyeScene {
   Scene& scene() { return scene_; }
 
   std::vector<uint32_t> Pixels() {
-    std::vector<uint32_t> pixels;
-    for (int y = 0; y < scene_.frame().height; ++y)
-      for (int x = 0; x < scene_.frame().width; ++x) pixels.push_back(scene_.Pixel(x, y));
+    const std::vector<uint8_t> yuv = scene_.YuvCopy();
+    std::vector<uint32_t> pixels(yuv.size() / 3);
+    for (size_t i = 0; i < pixels.size(); ++i)
+      pixels[i] = static_cast<uint32_t>(yuv[3 * i] << 16 | yuv[3 * i + 1] << 8 | yuv[3 * i + 2]);
     return pixels;
   }
 
@@ -64,15 +65,14 @@ inline double DistanceTo(const DrawnPicture::Points& points, int first, int coun
   return inside ? 0 : nearest;
 }
 
-// Of one level for every face.
+// One for every face; or the same for all, which a number stands for.
 struct Levels {
-  explicit Levels(int64_t level) { std::fill_n(values, 10, level); }
+  Levels(int64_t level) { std::fill_n(values, 10, level); }  // NOLINT(google-explicit-constructor)
   int64_t values[10];
 };
 
-inline Result Brighten(EyeScene* face, int64_t whitening, int64_t iris, int64_t sharpening = 0) {
-  const Levels levels[3] = {Levels(whitening), Levels(iris), Levels(sharpening)};
-  EXPECT_EQ(EyeBright_SetLevels(face->context(), levels[0].values, levels[1].values, levels[2].values), kOk);
+inline Result Brighten(EyeScene* face, const Levels& whitening, const Levels& iris, const Levels& sharpening = 0) {
+  EXPECT_EQ(EyeBright_SetLevels(face->context(), whitening.values, iris.values, sharpening.values), kOk);
   return EyeBright_Process(face->context(), face->image(), face->image());
 }
 inline Result LightEyes(EyeScene* face, int64_t level) {
@@ -85,18 +85,15 @@ inline Result LightEyes(EyeScene* face, int64_t level) {
   EXPECT_EQ(EyeLight_SetTextures(face->context(), &texture, &texture, &texture), kOk);
   return EyeLight_Process(face->context(), face->image(), face->image());
 }
-inline Result DrawPupilLine(EyeScene* face, int64_t level) {
-  const Levels levels(level);
+inline Result DrawPupilLine(EyeScene* face, const Levels& levels) {
   EXPECT_EQ(PupilLine_SetLevels(face->context(), levels.values), kOk);
   return PupilLine_Process(face->context(), face->image(), face->image());
 }
-inline Result EnhanceBrows(EyeScene* face, int64_t contrast, int64_t saturation = 0) {
-  const Levels levels[2] = {Levels(contrast), Levels(saturation)};
-  EXPECT_EQ(Eyebrow_SetLevels(face->context(), levels[0].values, levels[1].values), kOk);
+inline Result EnhanceBrows(EyeScene* face, const Levels& contrast, const Levels& saturation = 0) {
+  EXPECT_EQ(Eyebrow_SetLevels(face->context(), contrast.values, saturation.values), kOk);
   return Eyebrow_Process(face->context(), face->image());
 }
-inline Result DyeBrows(EyeScene* face, int64_t level) {
-  const Levels levels(level);
+inline Result DyeBrows(EyeScene* face, const Levels& levels) {
   uint32_t colours[10] = {0x1E2E4A};
   std::fill_n(colours + 1, 9, 0x80D0F0);
   EXPECT_EQ(BrowDye_SetParams(face->context(), colours, levels.values), kOk);

@@ -33,6 +33,17 @@ inline constexpr float kCanonicalFace[122][2] = {
     {201.0f, 182.0f}, {311.0f, 182.0f},
 };
 
+// The landmark on the other side of the face.
+inline int TwinOf(int point) {
+  const auto apart = [point](int other) {
+    return std::hypot(512 - kCanonicalFace[point][0] - kCanonicalFace[other][0],
+                      kCanonicalFace[point][1] - kCanonicalFace[other][1]);
+  };
+  int twin = 0;
+  for (int i = 1; i < 122; ++i) twin = apart(i) < apart(twin) ? i : twin;
+  return twin;
+}
+
 class DrawnPicture {
  public:
   using Points = std::array<std::array<float, 2>, 122>;
