@@ -62,6 +62,29 @@ TEST(Eyelid, LiesAboveBothLidsMirrored) {
   }
 }
 
+// On a head turned far aside the lid's point comes close to a corner.
+TEST(Eyelid, KeepsItsHeightOnTurnedHeads) {
+  const Shape crease(drawn_makeup::Crease());
+  double height[2];
+  for (const bool turned : {false, true}) {
+    Face face;
+    auto& points = face.picture.points[0];
+    if (turned) points[60][0] = 0.9f * points[57][0] + 0.1f * points[63][0];
+    const MakeupStage before = face.On();
+    MakeupStage after = face.On();
+    ASSERT_EQ(Draw(after, crease), kOk);
+    double ink = 0, down = 0;
+    for (int y = 0; y < 512; ++y)
+      for (int x = 0; x < 256; ++x) {
+        const double change = static_cast<double>(before.Yuv(x, y) >> 16) - static_cast<double>(after.Yuv(x, y) >> 16);
+        ink += change, down += change * y;
+      }
+    EXPECT_GT(ink, 1000);
+    height[turned] = down / ink;
+  }
+  EXPECT_NEAR(height[1], height[0], 3);
+}
+
 TEST(Eyelid, MultipliesByItsColour) {
   Material full = drawn_makeup::Crease();
   std::fill(full.planes[1].begin(), full.planes[1].end(), uint8_t{255});
