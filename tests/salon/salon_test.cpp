@@ -89,9 +89,9 @@ TEST(Salon, LabelsEveryPartOfAFace) {
   const auto& p = photo.drawn.points[0];
   DrawnPicture other(800, 600);
   other.AddFace(769, 0, 0.1);
-  // One without points comes first, then small faces that the edge cuts.
+  // Some have no points; small faces are cut by the edge.
   const Dulcamar_LandmarkSet small = Photo::LandmarksOf(other);
-  photo.landmarks.insert(photo.landmarks.begin(), {{}, small, small, small, small});
+  photo.landmarks.insert(photo.landmarks.begin(), {{}, small, small, {}, small});
   photo.eyes[5] = {static_cast<int32_t>(p[kPupil1][0]),
                    static_cast<int32_t>(p[kPupil1][1]),
                    static_cast<int32_t>(p[kPupil2][0]),
@@ -130,13 +130,14 @@ TEST(Salon, LabelsEveryPartOfAFace) {
   for (const bool dim : {false, true}) {
     BK_PlaneFill(labels.get(), 255);
     label(hair) = 0;
+    if (dim) photo.eyes[5].radius1 = 0;  // this iris wasn't found
     ASSERT_EQ(
         kOk,
         salon::DrawLabels(
             {nullptr, nullptr, photo.picture, photo.picture, {}, 6, photo.landmarks.data(), photo.eyes, 0, nullptr, 0},
             dim, labels.get()));
     for (const auto& [at, value] : expected)
-      EXPECT_EQ(value, label(at)) << at[0] << ", " << at[1] << (dim ? " dim" : "");
+      EXPECT_EQ(dim && at == p[kPupil1] ? 126 : value, label(at)) << at[0] << ", " << at[1] << (dim ? " dim" : "");
     EXPECT_EQ(dim ? 42 : 0, label(hair));
   }
 }
@@ -319,17 +320,16 @@ TEST(SalonSlow, AHeadIsRetouchedAlikeHoweverItLies) {
                      static_cast<int32_t>(p[kPupil2][1]),
                      6,
                      6};
-    std::vector<uint8_t> apart(photo.pixels.size(), 77);
+    std::vector<uint8_t> apart(2 * photo.pixels.size(), 77);
     ImageDesc to = photo.picture;
+    for (int32_t& pitch : to.pitch) pitch += 38;
     to.plane[0] = apart.data();
-    to.plane[1] = apart.data() + kWidth * kHeight;
+    to.plane[1] = apart.data() + to.pitch[0] * to.height;
     ASSERT_EQ(kOk, photo.Retouch(100, std::vector<uint8_t>(8), &to));
     EXPECT_FALSE(seen_wide) << turns;
     std::vector<uint8_t> luma(kWidth * kHeight);
-    ASSERT_EQ(
-        kOk,
-        kit::Turn({BELVISTA_GREY, photo.picture.width, photo.picture.height, 0, {apart.data()}, {photo.picture.width}},
-                  (4 - turns) % 4, {BELVISTA_GREY, kWidth, kHeight, 0, {luma.data()}, {kWidth}}));
+    ASSERT_EQ(kOk, kit::Turn({BELVISTA_GREY, to.width, to.height, 0, {apart.data()}, {to.pitch[0]}}, (4 - turns) % 4,
+                             {BELVISTA_GREY, kWidth, kHeight, 0, {luma.data()}, {kWidth}}));
     if (turns == 0) upright = luma;
     int differ = 0;
     for (size_t i = 0; i < luma.size(); ++i) differ += std::abs(luma[i] - upright[i]) > 2;
@@ -409,13 +409,17 @@ TEST(Salon, AChangeLeavesWhiteWhiteAndBlackBlack) {
       Photo photo(kWidth, kHeight, format);
       for (size_t i = 0; i < photo.pixels.size(); ++i) photo.pixels[i] = i % 2 == 0 ? 240 : 15;
       const std::vector<uint8_t> pixels = photo.pixels;
-      std::vector<uint8_t> old_bgr(3 * 32 * 24, 128), bgr(3 * 32 * 24, static_cast<uint8_t>(128 + change));
+      const auto changes = [format = format](int i) { return format == BELVISTA_NV21 || i % 3 == 2; };  // or red alone
+      std::vector<uint8_t> old_bgr(3 * 32 * 24, 128), bgr = old_bgr;
+      for (int i = 0; i < 3 * 32 * 24; ++i)
+        if (changes(i)) bgr[i] = static_cast<uint8_t>(128 + change);
       salon::Photo task = {};
       task.source = task.destination = photo.picture;
       ASSERT_EQ(kOk, salon::CarryChange(task, {BELVISTA_BGR888, 32, 24, 0, {old_bgr.data()}, {96}},
                                         {BELVISTA_BGR888, 32, 24, 0, {bgr.data()}, {96}}));
       for (int i = 0; i < kWidth * kHeight; ++i)
-        ASSERT_NEAR(std::clamp(pixels[i] + change, 0, 255), photo.pixels[i], 2) << std::hex << format;
+        ASSERT_NEAR(std::clamp(pixels[i] + (changes(i) ? change : 0), 0, 255), photo.pixels[i], 2)
+            << std::hex << format;
     }
 }
 
@@ -499,6 +503,11 @@ TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
   }
   const NetworkDouble network(DarkenCorner);
   const std::vector<uint8_t> skin = std::exchange(photo.skin, std::vector<uint8_t>(photo.skin.size()));
+  std::vector<uint8_t> apart(before.size());
+  ImageDesc to = photo.picture;
+  to.plane[0] = apart.data();
+  EXPECT_EQ(kOk, photo.Retouch(50, {}, &to));
+  EXPECT_TRUE(std::equal(apart.begin(), apart.begin() + 2 * 320 * 240, before.begin()));
   EXPECT_EQ(kOk, photo.Retouch(50, {}));
   EXPECT_TRUE(before == photo.pixels);
   photo.skin = skin;
@@ -522,6 +531,24 @@ TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
     return;
   }
   FAIL() << "it allocates without end";
+}
+
+TEST(SalonSlow, EveryLevelRefinesMoreThanTheOneBelow) {
+  const NetworkDouble network(DarkenCorner);
+  std::vector<uint8_t> plain;
+  int64_t last = 0;
+  for (const int level : {0, 20, 60, 100}) {
+    Photo photo(320, 240, BELVISTA_NV21);
+    std::fill_n(photo.skin.begin(), photo.skin.size() / 2, uint8_t{0});  // there detail is refined
+    std::mt19937 random(3);
+    for (int i = 0; i < 320 * 240; ++i) photo.pixels[i] = static_cast<uint8_t>(100 + random() % 30);
+    ASSERT_EQ(kOk, photo.Retouch(level, std::vector<uint8_t>(8)));
+    if (level == 0) plain = photo.pixels;
+    int64_t moved = 0;
+    for (int i = 0; i < 320 * 240; ++i) moved += std::abs(photo.pixels[i] - plain[i]);
+    EXPECT_TRUE(level == 0 || moved > last * 5 / 4) << level << ": " << moved << " after " << last;
+    last = moved;
+  }
 }
 
 // Flat areas stay, whatever their value but 128; a step keeps its height; the refinement moves nothing by more than 9.
