@@ -560,6 +560,8 @@ int32_t Upload() {
 
 int32_t UploadLate(nngpu::Handle queue, nngpu::Handle image, uint32_t waits, const size_t* origin, const size_t* region,
                    size_t pitch, size_t slice, const void* from, uint32_t, const nngpu::Handle*, nngpu::Handle*) {
+  constexpr size_t kTexelBytes = 8;
+  if (pitch < region[0] * kTexelBytes) return kFailure;  // phones' drivers refuse rows that overlap
   const std::array<size_t, 3> start = {origin[0], origin[1], origin[2]}, size = {region[0], region[1], region[2]};
   late_uploads.push_back([=] {
     return real_driver->EnqueueWriteImage(queue, image, 1, start.data(), size.data(), pitch, slice, from, 0, nullptr,
