@@ -4,6 +4,7 @@
 #include <array>
 
 #include "kit/convert.h"
+#include "kit/mk_image.h"
 #include "kit/support.h"
 
 using namespace kit_test;
@@ -206,6 +207,14 @@ TEST(KitResize, LumaToAnySize) {
   Picture yuv(kKitYuv, 8, 8);
   uint8_t sample;
   EXPECT_EQ(BK_ResampleLumaNearest(yuv.get(), &sample, 1, 1, 1), kErrorUnsupportedFormat);
+}
+
+// Wide templates shrink by different numbers across and down.
+TEST(KitResize, MeansOfBlocksWiderThanHigh) {
+  constexpr uint8_t kFrom[4][6] = {{10, 10, 10, 90, 90, 90}, {10, 10, 10, 90, 90, 90}, {50, 50, 50}, {50, 50, 50}};
+  uint8_t to[4] = {};
+  MK_ResizePlane(kFrom[0], 6, 6, 4, to, 2, 2, 2, 4);
+  for (int i = 0; i < 4; ++i) EXPECT_NEAR(to[i], kFrom[i / 2 * 2][i % 2 * 3], 1) << i;
 }
 
 }  // namespace
