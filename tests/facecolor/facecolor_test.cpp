@@ -25,6 +25,13 @@ struct Photo {
       rects.push_back({r[0], r[1], r[2], r[3]});
       points.push_back({reinterpret_cast<const float(*)[2]>(drawn.points[i].data()), 122});
     }
+    for (int i = 1; i < 3; ++i) {  // cameras hand planes over that lie apart
+      uint8_t*& plane = pixels->plane[i];
+      if (plane == nullptr) continue;
+      chroma[i - 1].assign(plane, plane + int64_t{pixels->pitch[i]} * ((picture.height + 1) / 2));
+      std::fill_n(plane, chroma[i - 1].size(), uint8_t{0});
+      plane = chroma[i - 1].data();
+    }
   }
   Photo(const Photo&) = delete;
 
@@ -33,6 +40,7 @@ struct Photo {
 
   DrawnPicture drawn;
   OwnedImage pixels;
+  std::vector<uint8_t> chroma[2];
   std::vector<FaceRect> rects;
   std::vector<FaceColorPoints> points;
 };
@@ -69,8 +77,8 @@ DrawnPicture OneFace(uint32_t skin = DrawnPicture::kSkin) {
   return picture;
 }
 
-// Whatever the frame's format and whichever set of landmarks comes with it. Blond hair that falls over a cheek doesn't
-// count, for sand has its colour, too.
+// Whatever the frame's format, whichever set of landmarks comes with it, and whoever was in the picture before. Blond
+// hair that falls over a cheek doesn't count, for sand has its colour, too.
 TEST(FaceColor, IsThatOfBareSkin) {
   constexpr uint32_t kSand = 0xB09060;
   DrawnPicture picture(900, 1400);
@@ -78,14 +86,20 @@ TEST(FaceColor, IsThatOfBareSkin) {
   picture.AddFace(350, 850, 1);
   for (int y = 1000; y < 1170; ++y)
     for (int x = 480; x < 530; ++x) picture.Set(x, y, kSand);
+  picture.AddFace(650, 100, 0.4, 0x805030);  // somebody else, further away
+  DrawnPicture earlier(900, 1400);
+  earlier.AddFace(0, 0, 1, 0x805030);
+  earlier.AddFace(500, 900, 0.4);
+  const Photo before(earlier, kKitNv12);
   Engine engine;
   for (const auto& [format, count] : {std::pair{kKitNv21, 154}, {kKitNv12, 95}, {kKitI420, 122}, {kKitYuyv, 154}}) {
+    uint32_t colour = 0;
+    ASSERT_EQ(engine.Measure(before, &colour), 0);
     Photo photo(picture, format);
     std::array<float[2], 154> points = {};
     for (int i = 0; i < std::min(count, 122); ++i)
       std::copy_n(photo.points[0].points[count == 95 ? face::landmarks::From95(i) : i], 2, points[i]);
     photo.points[0] = {points.data(), count};
-    uint32_t colour = 0;
     ASSERT_EQ(engine.Measure(photo, &colour), 0) << std::hex << format;
     EXPECT_LE(Distance(colour, DrawnPicture::kSkin), 2) << std::hex << colour << " in " << format;
   }
@@ -170,9 +184,9 @@ TEST(FaceColor, LightIsJudgedByWhatIsWhiteAroundTheFace) {
 }
 
 TEST(FaceColor, FaceThatCannotBeMeasuredMakesWay) {
-  DrawnPicture picture(700, 512);
+  DrawnPicture picture(1200, 512);
   picture.AddFace(2000, 0, 1.5, 0xFFFFFF);  // the larger one, outside
-  picture.AddFace(100, 0, 1);
+  picture.AddFace(600, 0, 1);
   const Photo photo(picture);
   Engine engine;
   uint32_t colour = 0;
@@ -186,6 +200,7 @@ TEST(FaceColor, FaceThatCannotBeMeasuredMakesWay) {
   ASSERT_EQ(FaceColor_Process(engine.context, &desc, &out), 0);
   EXPECT_EQ(each[0], 0u);
   EXPECT_LE(Distance(each[1], DrawnPicture::kSkin), 2);
+  EXPECT_GT(facecolor::LightAround(engine.context, 1), 0);  // far to the right
 }
 
 TEST(FaceColor, OddFramesGiveACodeOrAColour) {

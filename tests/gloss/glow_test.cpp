@@ -153,6 +153,40 @@ TEST(GlossGlow, HoldsWhenThePictureCutsTheFace) {
   }
 }
 
+// Above or below in a tall picture, and after a face in other light with other materials.
+TEST(GlossGlow, IsTheSameForEveryFaceOfAPicture) {
+  const Still face = test::PortraitStill().Cut(640, 180, 560, 1120);
+  const auto twice = [](Still still) {
+    const std::vector<uint8_t> rows(still.picture.bgr.begin(), still.picture.bgr.end());
+    still.picture.bgr.insert(still.picture.bgr.end(), rows.begin(), rows.end());
+    still.picture.height *= 2;
+    return still;
+  };
+  const Still upper = twice(face), dark = twice(face.Lit(0.45));
+  Still lower = upper;
+  for (auto& p : lower.points) p[1] += static_cast<float>(face.picture.height);
+  const auto process = [](const test::Context& context, const Still& still, int material, uint32_t level) {
+    CameraPicture shot(still.picture, BELVISTA_NV21);
+    const SkinGlossFace points = test::FaceOf(still);
+    for (int slot = 0; slot < 3; ++slot) {
+      const GlossTemplate* nose = slot < 2 ? NoseGloss(slot ^ material) : nullptr;
+      EXPECT_EQ(SkinGloss_SetFace(context, &points, nose, static_cast<uint32_t>(slot)), kOk);
+      test::SetLevel(context, static_cast<uint32_t>(slot), level);
+    }
+    EXPECT_EQ(SkinGloss_Process(context, &shot.desc), kOk);
+    return shot;
+  };
+  const test::Context first, second, used;
+  const CameraPicture above = process(first, upper, 0, 100), below = process(second, lower, 0, 100);
+  double difference = 0;
+  for (int y = 0; y < face.picture.height; ++y)
+    for (int x = 0; x < face.picture.width; ++x)
+      difference += std::abs(LumaAt(above, x, y) - LumaAt(below, x, y + face.picture.height));
+  EXPECT_LT(difference / (face.picture.width * face.picture.height), 0.1);
+  process(used, dark, 1, 40);
+  EXPECT_TRUE(process(used, lower, 0, 100).planes[0] == below.planes[0]);
+}
+
 TEST(GlossGlow, LeavesAllElseUntouched) {
   const Still& still = test::PortraitStill();
   Still outside = still, lost = still;
