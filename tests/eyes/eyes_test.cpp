@@ -8,6 +8,7 @@
 #include "features/eyes/eye_bright.h"
 #include "features/eyes/eye_light.h"
 #include "features/eyes/eyebrow.h"
+#include "kit/convert.h"
 #include "tests/eyes/eye_scene.h"
 
 namespace {
@@ -320,6 +321,41 @@ TEST(Eyes, LookAlikeOnFacesOfEverySize) {
   }
 }
 
+TEST(Eyes, LashLinesAreThinOnSmallFaces) {
+  const DrawnPicture picture = Portrait(Person::kAhead);
+  EyeScene face(picture, kKitNv21, kSmall * kIrisRadius);
+  const std::vector<uint32_t> before = face.Pixels();
+  ASSERT_EQ(DrawPupilLine(&face, 100), kOk);
+  const std::vector<uint32_t> after = face.Pixels();
+  double darker = 0, length = 0;
+  for (size_t i = 0; i < after.size(); ++i) darker += (after[i] >> 16) + 8 < before[i] >> 16 ? 1 : 0;
+  for (const int corner : {57, 69}) length += picture.points[0][corner + 6][0] - picture.points[0][corner][0];
+  EXPECT_GT(darker / length, 1);
+  EXPECT_LT(darker / length, 4.5);
+}
+
+TEST(Eyes, DyedBrowsTakeTheColour) {
+  const DrawnPicture picture = Portrait(Person::kAhead);
+  EyeScene face(picture, kKitNv21, kSmall * kIrisRadius);
+  const auto red = [&] {  // mean V inside the brows' outlines
+    double sum = 0, count = 0;
+    for (int y = 0; y < kTileHeight; ++y)
+      for (int x = 0; x < kTileWidth; ++x)
+        if (DistanceTo(picture.points[0], 37, 10, x, y) == 0 || DistanceTo(picture.points[0], 47, 10, x, y) == 0)
+          sum += face.scene().Pixel(x, y) & 255, ++count;
+    return sum / count;
+  };
+  const uint32_t colours[10] = {0x2030C0};  // red in the lowest byte
+  uint32_t yuv = 0;
+  BK_RgbToYuv(0xC03020, &yuv);
+  const double before = red(), full = (yuv & 255) - before;
+  const Levels levels(100);
+  ASSERT_EQ(BrowDye_SetParams(face.context(), colours, levels.values), kOk);
+  ASSERT_EQ(BrowDye_Process(face.context(), face.image()), kOk);
+  EXPECT_GT(red() - before, 0.4 * full);
+  EXPECT_LT(red() - before, 0.9 * full);
+}
+
 // Whose masks are drawn at half the size.
 TEST(Eyes, BrowsOnVideoAreThoseOfStills) {
   // Far down in a tall frame, and far to the right in a wide one.
@@ -442,6 +478,7 @@ TEST(Eyes, LoweredLidsAndUnknownIrisesStayAsTheyAre) {
 TEST(Eyes, DoNotGlowInFadedPhotos) {
   const DrawnPicture picture = Upright();
   const auto sharpen = [](EyeScene* face, const Levels& level) { return Brighten(face, 0, 0, level); };
+  const auto deepen = [](EyeScene* face, const Levels& level) { return Brighten(face, 0, level); };
   const struct {
     int direction;
     std::function<Result(EyeScene*, int64_t)> run;
@@ -450,6 +487,7 @@ TEST(Eyes, DoNotGlowInFadedPhotos) {
   } cases[] = {{1, LightEyes, kStillMode, 120},
                {1, LightEyes, kVideoMode, 120},
                {-1, sharpen, kStillMode, 120},
+               {-1, deepen, kStillMode, 120},
                {-1, DrawPupilLine, kStillMode, 59}};
   for (const auto& row : cases) {
     const auto& [direction, run, mode, point] = row;
