@@ -51,7 +51,12 @@ class Face {
           if (DistanceTo(open, Lids(eye), 12, px, py) > lashes) continue;
           const double lid = DistanceTo(points, Lids(eye), 12, px, py);
           uint32_t colour = std::hypot(px - cx, py - cy) <= r ? kIrises[state.iris] : 0xE0E0E0;
-          if (std::hypot(px - cx - shine.x * r, py - cy - shine.y * r) < shine.size * r) colour = kShine;
+          const double to_shine = std::hypot(px - cx - shine.x * r, py - cy - shine.y * r) - shine.size * r;
+          // With a soft edge where there is room for one.
+          if (to_shine < (r < 10 ? 0 : -0.5))
+            colour = kShine;
+          else if (to_shine < 0.5 && r >= 10 && shine.size > 0)
+            colour = (colour & 0xFCFCFC) / 4 * 3 + kShine / 4;
           if (lid > 0) colour = lid < lashes ? 0x302018 : DrawnPicture::kSkin;
           picture.Set(px, py, colour);
         }
@@ -155,7 +160,7 @@ TEST(Irises, LookTheSameInEveryState) {
             const Spot& light = state.light[eye];
             EXPECT_NEAR(look.light.x, light.x, 0.05 + 0.8 / r) << eye;
             EXPECT_NEAR(look.light.y, light.y, 0.05 + 0.8 / r) << eye;
-            EXPECT_NEAR(look.light.size, light.size, 0.25 * light.size) << eye;
+            EXPECT_NEAR(look.light.size, light.size, 0.28 * light.size) << eye;
             continue;
           }
           // A glow has soft edges, of which small irises have more.
