@@ -242,7 +242,7 @@ TEST(SalonSlow, CarriesTheChangeAlone) {
     const std::vector<uint8_t> before = photo.pixels;
     std::vector<uint8_t> apart(2 * before.size(), 77);
     ImageDesc to = photo.picture;
-    for (int32_t& pitch : to.pitch) pitch += 64;  // rows may end in a gap
+    to.pitch[0] += 64, to.pitch[1] += 80;  // rows may end in a gap, each plane's in its own
     to.plane[0] = apart.data();
     if (to.plane[1] != nullptr) to.plane[1] = apart.data() + to.pitch[0] * c.height;
     ASSERT_EQ(kOk, photo.Retouch(0, model, &to));
