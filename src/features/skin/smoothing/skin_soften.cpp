@@ -27,9 +27,10 @@ Result SmoothFrame(CorvaneContext* context, const BK_Image& image) {
 
 Result ProcessVideo(CorvaneContext* context, const BK_Image& image) {
   if (!skin_soften::IsFrame(image.format)) return kErrorUnsupportedFormat;
-  const bool smooths = skin_soften::SmoothingLevel(*context, 0) > 0;
-  const Result result = smooths ? SmoothFrame(context, image) : Result(kErrorNoSkinSample);
-  if (result != kErrorNoSkinSample) return result;
+  if (skin_soften::SmoothingLevel(*context, 0) > 0) {
+    const Result result = SmoothFrame(context, image);
+    if (result != kErrorNoSkinSample) return result;
+  }
   const skin_soften::ToneValues tone = skin_soften::HandedOverTone(*context);
   return SkinTone_LumaCurvePass(context->mem_mgr, context->pool, image, tone.brightness, tone.shadow_depth);
 }
