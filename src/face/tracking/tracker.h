@@ -35,7 +35,9 @@ inline constexpr int32_t kLtPoints = 226;
 // 190..193; mouth 148..187; pupils 188 and 189; irises 194..209 and 210..225. The face on the picture's left comes
 // first.
 struct LT_FrameResult {
-  int32_t (*box)[4];  // left, top, right, bottom: a square with the nose root at 17 % of its height, the chin at 93 %
+  // Left, top, right, bottom: a square with the nose root at 17 % of its height and the chin at 93 %; on video a good
+  // tenth of its height further up, so that the chin lies below it.
+  int32_t (*box)[4];
   int32_t count;
   float (*points)[226][2];
   float (*points197)[197][2];
