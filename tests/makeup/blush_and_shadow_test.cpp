@@ -503,12 +503,15 @@ TEST(EyeShadow, ReachesTheEdgeThatCutsAnEye) {
 // Faces across every edge of the frame, far away and outside.
 TEST(BlushAndShadow, StayInTheFrame) {
   const Shape blush(drawn_makeup::Blush()), shadow(drawn_makeup::EyeShadow());
-  const double places[][3] = {{-330, 0, 1.5}, {200, 0, 1.5}, {0, -260, 1.5}, {0, 330, 1.5}, {100, 100, 0.05}};
+  const double places[][3] = {{-330, 0, 1.5}, {200, 0, 1.5},    {0, -260, 1.5},
+                              {0, 330, 1.5},  {-128, 100, 1.5}, {100, 100, 0.05}};
   for (const auto& [x, y, scale] : places)
     for (const uint32_t format : {kKitNv21, kKitNv12, kKitYuyv}) {
       SCOPED_TRACE(testing::Message() << x << ", " << y << ", " << format);
       MakeupStage stage = Face(x, y, scale).On(format);
       LoadPack(stage.context);
+      stage.context->faceMask = OwnedPlane(nullptr, 128, 128);
+      BK_PlaneFill(stage.context->faceMask.get(), 255);
       EXPECT_EQ(DrawBlush(stage, blush, 100), kOk);
       EXPECT_EQ(DrawShadow(stage, shadow, 100, 3), kOk);
     }
