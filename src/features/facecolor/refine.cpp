@@ -16,19 +16,17 @@ Result facecolor::FaceColor_RefineSkinMask(TMemHandle memory, const BK_Image& im
   BK_DownscaleImage(&image, small.get(), image.width / width, image.height / height);
   TRY(BK_ConvertImage(small.get(), colours.get()));
 
-  int64_t most_inside = 0, most_outside = 0;
+  int64_t most_inside = 0;
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* colour = colours->buffer + y * colours->pitch[0];
     const uint8_t* face = face_mask.data + y * face_mask.pitch;
     const uint8_t* skin = skin_mask->data + y * skin_mask->pitch;
     for (int64_t x = 0; x < width; ++x, colour += 3) {
       if (face[x] > 0) most_inside = std::max(most_inside, inside.Vote(colour[0], colour[1], colour[2], face[x]));
-      if (skin[x] > face[x]) {
-        most_outside = std::max(most_outside, outside.Vote(colour[0], colour[1], colour[2], skin[x] - face[x]));
-      }
+      if (skin[x] > face[x]) outside.Vote(colour[0], colour[1], colour[2], skin[x] - face[x]);
     }
   }
-  if (most_inside == 0 || most_outside == 0) return kOk;
+  if (most_inside == 0) return kOk;
 
   for (int64_t y = 0; y < height; ++y) {
     const uint8_t* colour = colours->buffer + y * colours->pitch[0];
