@@ -2,10 +2,12 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <vector>
 
 #include "belvista/belvista.h"
+#include "face/photo.h"
 
 namespace {
 
@@ -26,8 +28,13 @@ TEST(SharedLibrary, LeavesNothingBehindWhenUnloaded) {
     ASSERT_EQ(create(0, &object), 0);
     EXPECT_EQ(object->Init(), 0);
     std::vector<uint8_t> pixels(3 * 640 * 480, 150);  // enough for all threads
-    ImageDesc wall = {BELVISTA_BGR888, 640, 480, 0, {pixels.data()}, {3 * 640}};
-    EXPECT_EQ(object->Process(&wall, &wall, nullptr, nullptr, nullptr, 0), 0);
+    ImageDesc picture = {BELVISTA_BGR888, 640, 480, 0, {pixels.data()}, {3 * 640}};
+#ifdef BELVISTA_PHOTOS
+    Picture woman = test::Woman();  // whose face needs threads of its own
+    for (int y = 0; y < woman.height; ++y)
+      std::copy_n(woman.at(0, y), woman.pitch(), &pixels[3 * 640 * static_cast<size_t>(y)]);
+#endif
+    EXPECT_EQ(object->Process(&picture, &picture, nullptr, nullptr, nullptr, 0), 0);
     EXPECT_EQ(object->Release(), 0u);
     EXPECT_EQ(dlclose(library), 0);
     if (round == 0) before = AddressSpaceInMiB();  // a driver for the GPU stays
