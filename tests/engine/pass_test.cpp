@@ -219,14 +219,32 @@ TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
   EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
 }
 
+// A head that is turned far to the right: only as long as nobody says so, its mouth gets wider.
+TEST_F(Pass, PhotosOfHeadsTurnedFarKeepTheirMouths) {
+  settings.eMouthLengthen.state = kStateOn;
+  settings.eMouthLengthen.levels[0] = 100;
+  for (const int yaw : {0, 20}) {
+    for (int i = 0; i < kSide * kSide; ++i) picture.plane[0][i] = static_cast<uint8_t>(2 * (i % kSide));
+    const std::vector<uint8_t> before(picture.plane[0], picture.plane[0] + kSide * kSide);
+    faces.yaw[0] = yaw;
+    Prepare(1, kFrameNoMasks);
+    for (auto& [x, y] : engine->tracked_landmarks[0].point) x = x > 32 ? 32 + (x - 32) / 6 : x;
+    ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+    EXPECT_EQ(std::equal(before.begin(), before.end(), picture.plane[0]), yaw == 20);
+  }
+}
+
 // The first of six heads has no landmarks. Of the others the second is turned to the right, and the first and the last
-// are to become wider.
+// are to become wider; the fifth is reshaped by itself, always alike.
 TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
   for (int y = 0; y < kSide; ++y)
     for (int x = 0; x < kSide; ++x) picture.plane[0][y * kSide + x] = static_cast<uint8_t>(4 * x);
   settings.eFaceSlender.state = kStateOn;
   settings.eFaceSlender.levels[1] = settings.eFaceSlender.levels[5] = -100;
   faces.yaw[2] = 20;
+  settings.eAutoFaceReshape.state = kStateOn;
+  settings.eAutoFaceReshape.levels[4] = 100;
+  faces.pitch[4] = -8;  // the tracker sees faces too low
   for (int frame = 0; frame < 2; ++frame) {
     Prepare(6, kFrameVideoStill);
     engine->tracked_landmarks[0].count = 0;
@@ -241,6 +259,7 @@ TEST_F(Pass, ReshapesVideoFrameAfterFrame) {
     EXPECT_EQ(editor->faces[0]->stabilizer.smoothed.empty(), frame == 0);  // by the frame before
     for (const int face : {0, 1, 4})
       EXPECT_EQ(editor->faces[face]->deformerData->newVertices().empty(), face == 1) << face;
+    EXPECT_GT(editor->faces[3]->autoReshape.offset.size(), 0);  // found once, then kept
     EXPECT_EQ(editor->faces[0]->flip, portrait_ed::Flip::kNone);
     EXPECT_EQ(editor->faces[1]->flip, portrait_ed::Flip::kAcross);
   }

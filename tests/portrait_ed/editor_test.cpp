@@ -250,12 +250,14 @@ TEST(Editor, LeavesJawsAtThePicturesEdge) {
   const Editor editor = Create();
   for (const NamedLevel& level :
        {NamedLevel{"auto_face_reshape_shape", 100}, {"chin_lengthen_shape", -100}, {"chin_adjustment_shape", -100}})
-    for (const int mode : {0, 1}) {
-      Scene scene;
-      scene.AddFace({level}, {0, 386});
-      EXPECT_EQ(scene.Draw(*editor, mode), 0);
-      EXPECT_EQ(scene.bgr, Scene().bgr) << level.name;
-    }
+    for (const int mode : {0, 1})
+      for (const bool wide : {false, true}) {
+        Scene scene;
+        if (wide) scene.Resize(800, 350);
+        scene.AddFace({level}, wide ? Point2f{300, 176} : Point2f{0, 386});
+        EXPECT_EQ(scene.Draw(*editor, mode), 0);
+        EXPECT_EQ(scene.bgr, Scene().bgr) << level.name << " " << wide;
+      }
 
   // Nor has an ear.
   Scene scene;
@@ -336,14 +338,14 @@ TEST(Editor, MovesFacesAsFarAsTheirLevelsSay) {
       }
 }
 
-// However the head is turned, also where that flips it, and when it looks down.
+// However the head is turned, also where that flips it, and when it looks down; every other one gets a longer chin.
 TEST(Editor, LightFallsOnTheNose) {
   constexpr float kYaws[5] = {-15, -25, -35, 20, 0};
   const Editor editor = Create();
   for (int head = 0; head < 5; ++head) {
     Scene scene;
     std::fill(scene.bgr.begin(), scene.bgr.end(), uint8_t{128});
-    scene.AddFace({{"nose_augment_light", 100}});
+    scene.AddFace({{"nose_augment_light", 100}, {"chin_lengthen_shape", head % 2 * 100}});
     scene.poses[1] = kYaws[head];
     const std::vector<Point2f> landmarks = head < 4 ? turnedFace(head) : lookingDown();
     std::copy_n(landmarks.begin(), kPoints, scene.landmarks.begin());
