@@ -136,6 +136,7 @@ TEST_F(AutoReshape, VideoKeepsWhatItFoundOnTheFrontalFace) {
   const FaceShape kept = state_.offset;
   EXPECT_LT((Reshape(face * 2, {0, 12, 0}, true) - 2 * found).cwiseAbs().maxCoeff(), 1e-2) << "follows the face";
   EXPECT_LT((Reshape(face, {0, 33, 0}, true) - found / 2).cwiseAbs().maxCoeff(), 1e-3) << "turned further since";
+  EXPECT_EQ(Reshape(face, {0, 45, 0}, true), PointMatrix::Zero(kLandmarks, 2)) << "turned away";
   PointMatrix laughing = face;
   laughing.col(1).segment(kLowerLipBottom - 2, 5).array() += 8;
   laughing.col(1).segment(kInnerMouthRight + 1, 3).array() += 8;

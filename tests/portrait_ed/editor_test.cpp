@@ -365,7 +365,8 @@ TEST(Editor, LightFallsOnTheNose) {
   }
 }
 
-// A head that is turned a little, its mirror image, this on its side, and the head upside down: two are flipped.
+// A head that is turned a little, its mirror image, this on its side, and the head upside down: two are flipped. And so
+// on video for a small one, whose pixels are looked up one by one.
 TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
   std::vector<Point2f> turned = turnedFace(0);
   tv::Mat points, swapped;
@@ -378,18 +379,20 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
            : i == 2 ? std::pair(y, x)
                     : std::pair(kSide - 1 - x, kSide - 1 - y);
   };
-  Scene scenes[4];
-  for (int i = 0; i < 4; ++i) {
+  Scene scenes[8];
+  for (int k = 0; k < 8; ++k) {
+    const int i = k % 4;
+    const bool video = k >= 4;
     const bool flipped = kFlips[i] != Flip::kNone;
-    Scene& scene = scenes[i];
+    Scene& scene = scenes[k];
     scene.AddFace({{"face_slender_shape", 100},
                    {"nose_slender_shape", 100},
                    {"mouth_lengthen_shape", 100},
                    {"auto_thin_face_shape", 100}});
     scene.poses[1] = flipped ? 15 : -15;
-    for (int k = 0; k < kPoints; ++k) {
-      const Point2f from = flipped ? *swapped.row<Point2f>(k) : turned[k];
-      std::tie(scene.landmarks[k].x, scene.landmarks[k].y) = place(i, from.x, from.y);
+    for (int point = 0; point < kPoints; ++point) {
+      const Point2f from = (flipped ? *swapped.row<Point2f>(point) : turned[point]) * (video ? 0.5f : 1);
+      std::tie(scene.landmarks[point].x, scene.landmarks[point].y) = place(i, from.x, from.y);
     }
     Scene plain;
     for (int y = 0; y < kSide; ++y)
@@ -404,7 +407,7 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
     const FaceInput earlier = scene.Input(smaller);
     ASSERT_EQ(prepareFaces(editor.get(), &earlier, 0), 0);
     const std::vector<uint8_t> before = scene.bgr;
-    ASSERT_EQ(scene.Draw(*editor), 0);
+    ASSERT_EQ(scene.Draw(*editor, video), 0);
     const FaceState& face = *editor->faces[0];
     EXPECT_EQ(face.flip, kFlips[i]);
     // The same mesh once more, and then without sharpening, which looks to the right.
@@ -417,8 +420,8 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
       renderWarp(picture, picture, {}, face.deformer->triangles(),
                  flipFacePoints(face.flip, face.deformerData->newVertices(), kSide, kHeight),
                  flipFacePoints(face.flip, face.deformerData->initVertices(), kSide, kHeight),
-                 face.deformer->vertices(), false, true, false, sharpen, &level, nullptr);
-      EXPECT_EQ(scene.bgr == drawn, sharpen) << i;
+                 face.deformer->vertices(), video, true, false, sharpen, &level, nullptr);
+      EXPECT_EQ(scene.bgr == drawn, sharpen || video) << k;
     }
     EXPECT_NE(scene.bgr, before);
 
@@ -426,9 +429,9 @@ TEST(Editor, MirroredPhotoGivesTheMirroredResult) {
     for (int y = 0; y < kSide; ++y)
       for (int x = 0; x < kSide; ++x) {
         const auto [u, v] = place(i, x, y);
-        difference += std::abs(scenes[0].At(x, y)[0] - scene.At(u, v)[0]);
+        difference += std::abs(scenes[k - i].At(x, y)[0] - scene.At(u, v)[0]);
       }
-    EXPECT_LT(static_cast<double>(difference) / (kSide * kSide), 0.15) << i;
+    EXPECT_LT(static_cast<double>(difference) / (kSide * kSide), 0.15) << k;
   }
 }
 

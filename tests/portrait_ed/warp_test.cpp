@@ -315,7 +315,7 @@ TEST(Warp, LightFollowsItsCurves) {
   light.setTo(0);
   for (int y = 0; y < 200; ++y)
     for (int x = 80; x < 200; ++x) light.row<uint8_t>(y)[2 * x + 1] = 90;
-  for (const uint32_t format : {BELVISTA_GREY, BELVISTA_BGR888})
+  for (const uint32_t format : {BELVISTA_GREY, BELVISTA_YUYV, BELVISTA_BGR888})
     for (const int level : {0, 1, 3}) {
       const tv::FourccBuffer source = PictureOf(format);
       tv::FourccBuffer drawn = source.clone();
