@@ -219,16 +219,16 @@ TEST_F(Pass, AFaceThatCannotBeReshapedDoesNotStopTheNext) {
   EXPECT_FALSE(std::equal(before.begin(), before.end(), picture.plane[0]));
 }
 
-// A head that is turned far to the right: only as long as nobody says so, its mouth gets wider.
+// The second of two heads is turned far to the right: only as long as nobody says so, its mouth gets wider.
 TEST_F(Pass, PhotosOfHeadsTurnedFarKeepTheirMouths) {
   settings.eMouthLengthen.state = kStateOn;
-  settings.eMouthLengthen.levels[0] = 100;
+  settings.eMouthLengthen.levels[1] = 100;
   for (const int yaw : {0, 20}) {
     for (int i = 0; i < kSide * kSide; ++i) picture.plane[0][i] = static_cast<uint8_t>(2 * (i % kSide));
     const std::vector<uint8_t> before(picture.plane[0], picture.plane[0] + kSide * kSide);
-    faces.yaw[0] = yaw;
-    Prepare(1, kFrameNoMasks);
-    for (auto& [x, y] : engine->tracked_landmarks[0].point) x = x > 32 ? 32 + (x - 32) / 6 : x;
+    faces.yaw[1] = yaw;
+    Prepare(2, kFrameNoMasks);
+    for (auto& [x, y] : engine->tracked_landmarks[1].point) x = x > 32 ? 32 + (x - 32) / 6 : x;
     ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
     EXPECT_EQ(std::equal(before.begin(), before.end(), picture.plane[0]), yaw == 20);
   }
