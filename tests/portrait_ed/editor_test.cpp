@@ -305,10 +305,11 @@ TEST(Editor, DrawsTurnedHeads) {
           if (held == 2) point = {350 - point.y, point.x};
         }
       }
-      for (const int mode : {0, 1}) {
+      for (const int mode : {0, 1, 1}) {
         EXPECT_EQ(scene.Draw(*editor, mode), 0);
         EXPECT_NEAR(Farthest(*editor), mode == 0 ? c.photo : c.video, 0.05) << c.feature << " " << held << mode;
       }
+      EXPECT_FALSE(editor->faces[0]->stabilizer.smoothed.empty()) << held;  // known again in the second frame
     }
 }
 
