@@ -415,24 +415,28 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
 TEST(ImageObject, PicturesMayShareABuffer) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found);
-  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) {
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_I420, BELVISTA_RGBA8888}) {
     TestPicture both(format, 64, 32, 0, 1);
     const std::vector<uint8_t> before = both.Pixels();
     ImageDesc left = both.desc, right = both.desc;
     left.width = right.width = 32;
-    const int row = both.desc.pitch[0];
-    for (int p = 0; p < imgconv::PlaneCount(format); ++p) right.plane[p] += row / 2;
+    const int32_t* const pitch = both.desc.pitch;
+    for (int p = 0; p < imgconv::PlaneCount(format); ++p) right.plane[p] += pitch[p] / 2;
     EXPECT_EQ(object->Process(&left, &right, nullptr, nullptr, nullptr, 0), 0);
     const std::vector<uint8_t> after = both.Pixels();
-    for (size_t i = 0; i < after.size(); i += static_cast<size_t>(row))
-      for (const int half : {0, row / 2}) EXPECT_EQ(std::memcmp(&after[i + half], &before[i], row / 2), 0) << i << half;
+    size_t row = 0;
+    for (int p = 0; p < imgconv::PlaneCount(format); ++p)
+      for (int64_t y = 0; y < imgconv::PayloadOf(format, 64, 32, p).rows; ++y, row += pitch[p])
+        for (const int half : {0, pitch[p] / 2})
+          EXPECT_EQ(std::memcmp(&after[row + half], &before[row], pitch[p] / 2), 0) << p << ", " << y << ", " << half;
 
     ImageDesc upper = both.desc, lower = both.desc;
     upper.height = lower.height = 16;
     for (int p = 0; p < imgconv::PlaneCount(format); ++p)
-      lower.plane[p] += imgconv::PayloadOf(format, 64, 16, p).rows * both.desc.pitch[p];
+      lower.plane[p] += imgconv::PayloadOf(format, 64, 16, p).rows * pitch[p];
     EXPECT_EQ(object->Process(&upper, &lower, nullptr, nullptr, nullptr, 0), 0);
-    EXPECT_EQ(std::memcmp(lower.plane[0], upper.plane[0], static_cast<size_t>(row) * 16), 0);
+    EXPECT_EQ(std::memcmp(lower.plane[0], upper.plane[0], static_cast<size_t>(pitch[0]) * 16), 0);
+    EXPECT_TRUE(both.GuardsHold());
   }
 }
 
