@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "hwy/targets.h"
 #include "platform/cpulist.h"
 #include "platform/log.h"
 #include "platform/saturate.h"
@@ -32,6 +33,13 @@ TEST(Saturate, EdgesAndNoNumbers) {
   EXPECT_EQ(SaturatingTruncate<int32_t>(-1.9f), -1);
   EXPECT_EQ(SaturatingRound<int32_t>(-1.5f), -2);
 }
+
+#if defined(__x86_64__)
+TEST(VectorTargets, ReachAsFarAsTheProcessor) {
+  const int64_t targets = hwy::SupportedTargets(), best = targets & -targets;  // the best has the lowest bit
+  EXPECT_LE(best, __builtin_cpu_supports("avx512vl") ? HWY_AVX3 : __builtin_cpu_supports("avx2") ? HWY_AVX2 : HWY_SSE4);
+}
+#endif
 
 TEST(Log, LinesCanBeRead) {
   std::vector<std::string> lines;
