@@ -151,6 +151,7 @@ TEST(WorkerLimit, LeavesOutTheJoiningThread) {
     lease.Join(&earlier);
   }
   platform::SetWorkerThreads(-1);
+  EXPECT_TRUE(platform::WorkerThreads() > 0 || std::thread::hardware_concurrency() < 2);
 }
 
 // The worker turns to another batch first, whose end wakes whoever joins.
