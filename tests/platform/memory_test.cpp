@@ -103,17 +103,19 @@ TEST(Memory, TakesNoMoreThanItUsesWhereTheApplicationLocksAll) {
 // With small ones a first photo takes twice as long.
 TEST(Memory, AsksForLargePages) {
   if (!std::ifstream("/sys/kernel/mm/transparent_hugepage/enabled")) GTEST_SKIP() << "this system has none";
-  const MemBlock<uint8_t> block(nullptr, 1 << 20);
-  const auto place = reinterpret_cast<uintptr_t>(block.get());
-  std::ifstream ranges("/proc/self/smaps");
-  bool inside = false;
-  std::string line, flags;
-  while (std::getline(ranges, line)) {
-    unsigned long first = 0, end = 0;
-    if (std::sscanf(line.c_str(), "%lx-%lx ", &first, &end) == 2) inside = place >= first && place < end;
-    if (inside && line.starts_with("VmFlags:")) flags = line + ' ';
+  for (const int64_t bytes : {1 << 20, 300 << 20}) {
+    const MemBlock<uint8_t> block(nullptr, bytes);
+    const auto place = reinterpret_cast<uintptr_t>(block.get());
+    std::ifstream ranges("/proc/self/smaps");
+    bool inside = false;
+    std::string line, flags;
+    while (std::getline(ranges, line)) {
+      unsigned long first = 0, end = 0;
+      if (std::sscanf(line.c_str(), "%lx-%lx ", &first, &end) == 2) inside = place >= first && place < end;
+      if (inside && line.starts_with("VmFlags:")) flags = line + ' ';
+    }
+    EXPECT_NE(flags.find(" hg "), std::string::npos) << bytes << ", " << flags;
   }
-  EXPECT_NE(flags.find(" hg "), std::string::npos) << flags;
 }
 #endif
 
