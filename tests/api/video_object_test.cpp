@@ -311,6 +311,7 @@ TEST(VideoFrameRoad, RetouchesOneFrameAtATime) {
   ASSERT_EQ(road.Init(), 0);
   ASSERT_EQ(empty.Init(), 0);
   EXPECT_EQ(road.ProcessFrame(frame.desc, request, false, &faces, &attributes), 0);
+  EXPECT_FALSE(frame.Pixels() == Frame(1).Pixels());
   EXPECT_EQ(faces.count, 1u);
   EXPECT_EQ(attributes.age[0], 30u);
   EXPECT_EQ(empty.ProcessFrame(frame.desc, request, false, &faces, &attributes), kErrorNoFace);

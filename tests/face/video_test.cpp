@@ -146,6 +146,7 @@ TEST(FaceVideo, SideBySideEqualsOneByOne) {
     platform::SetWorkerThreads(threads);
     {
       Tracker tracker;
+      tracker.context->max_faces = 5;  // all of them
       for (int frame = 0; frame < 8; ++frame) {
         scene.faces[0].first = 50 + frame;
         ASSERT_EQ(0, scene.Show(&tracker));
