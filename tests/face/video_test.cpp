@@ -77,6 +77,7 @@ struct Scene {
 TEST(FaceVideo, NumbersStayWithTheirFaces) {
   Scene scene;
   Tracker tracker;
+  tracker.context->max_faces = 3;  // as many as there will be
   scene.faces = {{200, 200}, {700, 300}};
   for (int frame = 0; frame < 60; ++frame) {
     scene.faces[0].first += 4;
