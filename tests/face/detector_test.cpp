@@ -122,8 +122,8 @@ TEST(Detector, ChecksEachFaceByItself) {
   FakeNetworks networks;
   networks.boxes = {{1, 0.9f, 0.1f, 0.1f, 0.3f, 0.3f}, {1, 0.8f, 0.6f, 0.5f, 0.8f, 0.7f}};
   networks.answer = [](Net net, const void* pixels, float* const* out) {
-    const auto* grey = static_cast<const float*>(pixels);
-    if (net == Net::kVerify && grey[0] == grey[32 * 64 + 32]) out[0][0] = 2;
+    const auto* row = static_cast<const float*>(pixels) + 32 * 64;  // on which a face starts at 30 % of the box
+    if (net == Net::kVerify && row[18] == row[20]) out[0][0] = 2;
   };
   for (const auto& [left, top] : {std::pair{50, 50}, {300, 250}}) {
     GreyPicture picture(500, 500);
@@ -217,7 +217,7 @@ TEST(Detector, LooksAgainWhereItWasInDoubt) {
   }
   second = networks.boxes;
   second.insert(second.end(), networks.boxes.begin(), networks.boxes.end());
-  second.push_back({1, 0.8f, 0.9f, 0.9f, 0.95f, 0.95f});
+  second.push_back({1, 0.4f, 0.9f, 0.9f, 0.95f, 0.95f});
   networks.boxes.push_back({1, 0.4f, 0.9f, 0.9f, 0.95f, 0.95f});
   EXPECT_EQ(10, look().count);
 
