@@ -9,9 +9,11 @@ namespace {
 
 template <typename T>
 bool Keep(const T* from, int32_t count, MemBlock<T>* to) {
-  *to = MemBlock<T>(nullptr, std::max(count, 0));
-  if (count > 0 && *to) std::copy_n(from, count, to->get());
-  return count <= 0 || *to;
+  *to = {};
+  if (count < 1) return true;
+  *to = MemBlock<T>(nullptr, count);
+  if (*to) std::copy_n(from, count, to->get());
+  return static_cast<bool>(*to);
 }
 
 int32_t Fit(Face3DState* state, const ImageDesc& picture, const float (*points)[2], FaceFit* fit) {

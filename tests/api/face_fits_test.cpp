@@ -15,18 +15,23 @@
 
 namespace {
 
-// The landmarks' distances come from a second fit, which gives the same to the bit.
+// Beside another face. The landmarks' distances come from a second fit, which gives the same to the bit.
 TEST(FaceFits, LayAHeadOverThePortrait) {
-  const test::CameraPicture photo(test::Portrait(), BELVISTA_BGR888);
+  Picture wide(712, 512);
+  Paste(&wide, test::Woman(), 0, 200);
+  Paste(&wide, test::Portrait(), 200, 0);
+  const test::CameraPicture photo(wide, BELVISTA_BGR888);
   const std::unique_ptr<FaceAnalysis> analysis = MakeFaceAnalysis();
   ASSERT_EQ(0, analysis->Start());
   FaceFindings found;
   ASSERT_EQ(0, analysis->Find(photo.desc, 0, &found));
   analysis->Stop();
+  ASSERT_EQ(2, found.faces.count++);  // a third one without landmarks gets no head
   FaceFit fits[10];
   EXPECT_EQ(1, FitFaces3D(photo.desc, {}, found.points, fits));
   ASSERT_EQ(0, FitFaces3D(photo.desc, found.faces, found.points, fits));
-  const FaceFit& fit = fits[0];
+  EXPECT_FALSE(fits[2].vertices);
+  const FaceFit& fit = fits[1];
 
   Face3DState* state = nullptr;
   ASSERT_EQ(0, Face3D_Create(nullptr, &state));
@@ -35,7 +40,7 @@ TEST(FaceFits, LayAHeadOverThePortrait) {
   constexpr Face3DOptions kOptions = {1, 5, 0};
   Face3DMesh mesh;
   float pose[12];
-  ASSERT_EQ(0, Face3D_Process(state, &camera, found.points[0][0], &kOptions, &mesh, pose));
+  ASSERT_EQ(0, Face3D_Process(state, &camera, found.points[1][0], &kOptions, &mesh, pose));
   EXPECT_TRUE(std::equal(pose, pose + 12, fit.pose));
   ASSERT_EQ(3 * mesh.vertexCount, fit.vertices.size());
   ASSERT_EQ(3 * mesh.triangleCount, fit.triangles.size());
@@ -59,8 +64,8 @@ TEST(FaceFits, LayAHeadOverThePortrait) {
   facing << across, away.cross(across), away;
   const Eigen::Matrix3f turn = Eigen::Vector3f(1, -1, -1).asDiagonal() * facing * rows.leftCols<3>();
   constexpr double kDegree = std::numbers::pi / 180;
-  EXPECT_NEAR(-1.3, std::atan2(turn(0, 2), turn(2, 2)) / kDegree, 1);
-  EXPECT_NEAR(-2.5, std::atan2(turn(1, 0), turn(1, 1)) / kDegree, 1);
+  EXPECT_NEAR(-1.7, std::atan2(turn(0, 2), turn(2, 2)) / kDegree, 1);
+  EXPECT_NEAR(-4.2, std::atan2(turn(1, 0), turn(1, 1)) / kDegree, 1);
 }
 
 }  // namespace
