@@ -282,7 +282,7 @@ TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   ASSERT_EQ(beauty->Init(), 0);
   int failures = 0;
-  for (int64_t n = 1, left = 0; left == 0; n += 1 + n / 2) {
+  for (int64_t n = 1, left = 0; left == 0; n += n < 20 ? 1 : n / 2) {
     Picture after = before;
     ImageDesc picture = DescOf(&after);
     platform::FailAllocation(n);
