@@ -150,8 +150,8 @@ TEST(PortraitSlow, EverybodyIsSeenAsTheyLie) {
   analysis->Stop();
   ASSERT_EQ(analysis->Start(), 0);  // everything is there again
   FaceFindings found;
-  Picture other = Turned(row, 3);  // first another photo of this size: upside down, with a woman in the man's place
-  Paste(&other, Crop(row, 0, 0, kSide, kSide), (4 - kMan) * kSide, 0);
+  Picture other = row;  // first another photo of this size: one woman five times, upside down
+  for (int i = 0; i < 5; ++i) Paste(&other, Turned(Crop(row, 0, 0, kSide, kSide), 3), i * kSide, 0);
   for (const Picture* photo : {&other, &row})
     ASSERT_EQ(analysis->Find(test::CameraPicture(*photo, BELVISTA_NV21).desc, 0, &found), 0);
   ASSERT_EQ(found.faces.count, 5);
