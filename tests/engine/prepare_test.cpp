@@ -109,7 +109,7 @@ TEST_F(Prepare, MeasuresIrises) {
   for (int eye = 0; eye < 2; ++eye) {
     std::copy_n(centres[eye], 2, points[0][120 + eye]);
     for (int i = 0; i < 16; ++i) {
-      const float angle = static_cast<float>(i) * 0.392699f, radius = static_cast<float>(5 - eye);
+      const float angle = static_cast<float>(i) * 0.392699f, radius = static_cast<float>(50 - 10 * eye);
       points[0][122 + 16 * eye + i][0] = std::trunc(centres[eye][0]) + radius * std::cos(angle);
       points[0][122 + 16 * eye + i][1] = std::trunc(centres[eye][1]) + radius * std::sin(angle);
     }
@@ -117,8 +117,8 @@ TEST_F(Prepare, MeasuresIrises) {
   sets[1].count = 122;
   ASSERT_EQ(Run(2), 0);
   EXPECT_EQ(view.eyes[0].x1, 25);
-  EXPECT_EQ(view.eyes[0].radius1, 5);
-  EXPECT_EQ(view.eyes[0].radius2, 4);  // a head turned aside
+  EXPECT_EQ(view.eyes[0].radius1, 50);
+  EXPECT_EQ(view.eyes[0].radius2, 40);  // a head turned aside
   EXPECT_EQ(view.eyes[1].radius1, 0);
   ASSERT_EQ(Run(1, kFrameStill & ~uint32_t{kFrameEyeRecords}), 0);
   EXPECT_EQ(view.count, 1);  // the other was in the picture before

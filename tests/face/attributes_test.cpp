@@ -211,8 +211,8 @@ TEST(Attributes, FacesAreCutOutLevel) {
     EXPECT_EQ(250, wide->data[45 * 92 + 45]);
     EXPECT_EQ(50, wide->data[45 * 92 + 35]);
   }
-  // An eye may lie outside; there the picture's border goes on.
-  ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), 1, {-20, 200, 20, 200}, crop));
+  // An eye of a large face may lie outside; there the picture's border goes on.
+  ASSERT_TRUE(FaceAttr_AlignFace(face::LookAt(desc), 1, {-900, 200, 100, 200}, crop));
   EXPECT_EQ(50, crop->data[30 * 180]);
   EXPECT_FALSE(FaceAttr_AlignFace(face::LookAt(desc), 1, {5, 5, 5, 5}, crop));
   EXPECT_EQ(0, crop->data[5000]);
