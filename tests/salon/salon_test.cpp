@@ -487,6 +487,8 @@ TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
   std::fill_n(photo.skin.begin(), photo.skin.size() / 2, uint8_t{0});  // there detail is refined
   const std::vector<uint8_t> before = photo.pixels;
   std::vector<uint8_t> model = ReadModel();
+  EXPECT_EQ(kOk, photo.Retouch(50, model));  // of which nothing may be left when another model comes
+  photo.pixels = before;
   for (const size_t size : {model.size() - 1, model.size() / 2, size_t{1}}) {
     model.resize(size);  // the rest still lies behind, where nobody may read
     EXPECT_NE(kOk, photo.Retouch(50, model));
