@@ -290,18 +290,20 @@ TEST(Engine, NetworksOverOneSetOfWeightsRunOnTwoThreads) {
   ASSERT_NE(second, nullptr);
   TestRun a(written), b(written);
   Random r(1);
-  a.Fill(&r);
-  for (size_t i = 0; i < a.in.size(); ++i) b.in[i] = a.in[i];
+  a.Fill(&r), b.Fill(&r);
+  EXPECT_EQ(rvSuperNetForward(first, 1, &a.record) | rvSuperNetForward(first, 1, &b.record), 0u);
   const auto run = [](PST_RAVELNET** nets, TestRun* what) {
-    for (int i = 0; i < 20; ++i) EXPECT_EQ(rvSuperNetForward(nets, 1, &what->record), 0u);
+    const std::vector<nn::Floats> expected = what->out;
+    for (int i = 0; i < 20; ++i) {
+      EXPECT_EQ(rvSuperNetForward(nets, 1, &what->record), 0u);
+      EXPECT_EQ(what->out, expected);
+    }
   };
   std::thread other(run, second, &b);
   run(first, &a);
   other.join();
-  EXPECT_EQ(a.out, b.out);
   rvSuperNetRelease(1, first);  // the weights stay for the second
   run(second, &b);
-  EXPECT_EQ(a.out, b.out);
   rvSuperNetRelease(1, second);
 }
 

@@ -408,20 +408,22 @@ TEST(GpuInterface, RunsEndWithTheCodeOfWhatCannotBeDone) {
 
 TEST(GpuEngine, NetworksRunOnTwoThreads) {
   const nn::Written written = Small();
-  const auto run = [&](nn::Floats* result) {
-    for (int i = 0; i < 10; ++i) {
+  const auto run = [&](float value, int rounds) {
+    nn::Floats first;
+    for (int i = 0; i < rounds; ++i) {
       GpuNet net(written);
       GpuRun pass(written);
-      std::fill(pass.in[0].begin(), pass.in[0].end(), 0.25f);
+      std::fill(pass.in[0].begin(), pass.in[0].end(), value);
       EXPECT_EQ(net.Run(&pass), 0u);
-      *result = pass.out[0];
+      if (i == 0) first = pass.out[0];
+      EXPECT_EQ(pass.out[0], first);
     }
+    return first;
   };
-  nn::Floats a, b;
-  std::thread other(run, &b);
-  run(&a);
+  const nn::Floats dark = run(0.25f, 1), light = run(0.75f, 1);
+  std::thread other([&] { EXPECT_EQ(run(0.25f, 50), dark); });
+  EXPECT_EQ(run(0.75f, 50), light);
   other.join();
-  EXPECT_EQ(a, b);
 }
 
 TEST(GpuDamage, CutsAndChangedWordsDoNoHarmSlow) {
@@ -532,10 +534,17 @@ int32_t GiveBack(nngpu::Handle made) {
 struct NothingIsHeld {
   ~NothingIsHeld() { EXPECT_EQ(held, 0); }
 };
-int32_t AnyDevice(nngpu::Handle platform, uint64_t, uint32_t count, nngpu::Handle* devices, uint32_t* found) {
+int32_t AnyDevice(nngpu::Handle platform, uint64_t kind, uint32_t count, nngpu::Handle* devices, uint32_t* found) {
+  constexpr uint64_t kGpu = 4;
+  if (kind != kGpu) return -1;  // others are slower than the host
   return --calls_left == 0 ? failure.load() : real_driver->GetDeviceIDs(platform, 0xFFFFFFFF, count, devices, found);
 }
-// What phones' drivers may refuse and others let pass: a pitch without pixels, and work groups of our choice.
+// What phones' drivers may refuse and others let pass: doubles, a pitch without pixels, and work groups of our choice.
+nngpu::Handle StrictProgram(nngpu::Handle context, uint32_t count, const char** texts, const size_t* lengths,
+                            int32_t* code) {
+  if (std::strstr(*texts, "double") != nullptr) return *code = kFailure, nullptr;
+  return Call<&nngpu::OpenClApi::CreateProgramWithSource>::Make(context, count, texts, lengths, code);
+}
 nngpu::Handle StrictImage(nngpu::Handle context, uint64_t flags, const nngpu::ImageFormat* format,
                           const nngpu::ImageForm* form, void* content, int32_t* code) {
   if (content == nullptr && (form->rowPitch != 0 || form->slicePitch != 0)) return *code = kFailure, nullptr;
@@ -553,11 +562,11 @@ nngpu::OpenClApi FailingDriver() {
   api.GetDeviceIDs = AnyDevice;
 #define FAILS(name) api.name = Call<&nngpu::OpenClApi::name>::Make
   FAILS(GetPlatformIDs), FAILS(GetDeviceInfo), FAILS(CreateContext), FAILS(CreateCommandQueue);
-  FAILS(CreateProgramWithSource), FAILS(CreateProgramWithBinary), FAILS(BuildProgram), FAILS(GetProgramInfo);
+  FAILS(CreateProgramWithBinary), FAILS(BuildProgram), FAILS(GetProgramInfo);
   FAILS(CreateKernel), FAILS(SetKernelArg), FAILS(CreateBuffer), FAILS(EnqueueFillImage);
   FAILS(EnqueueWriteImage), FAILS(EnqueueReadImage);
 #undef FAILS
-  api.CreateImage = StrictImage, api.EnqueueNDRangeKernel = StrictLaunch;
+  api.CreateProgramWithSource = StrictProgram, api.CreateImage = StrictImage, api.EnqueueNDRangeKernel = StrictLaunch;
 #define GIVES_BACK(name) api.name = GiveBack<&nngpu::OpenClApi::name>  // which never fails
   GIVES_BACK(ReleaseMemObject), GIVES_BACK(ReleaseKernel), GIVES_BACK(ReleaseProgram);
   GIVES_BACK(ReleaseCommandQueue), GIVES_BACK(ReleaseContext);
@@ -615,9 +624,14 @@ TEST(GpuEngine, AFailingDriverLeavesTheWorkToTheHostSlow) {
   failure = kFailure;
   nngpu::UseOpenCl(nullptr);
   EXPECT_GT(failed_passes, 0);
-  // Nor is a driver of use that computes nothing and calls that a success.
+  // Nor is a driver of use that computes nothing, or no numbers, and calls that a success.
   nngpu::OpenClApi idle = *real_driver;
   idle.EnqueueNDRangeKernel = [](auto...) -> int32_t { return 0; };
+  EXPECT_EQ(nngpu::MakeOpenClDevice(idle, true), nullptr);
+  idle.EnqueueFillImage = [](nngpu::Handle queue, nngpu::Handle image, const void*, auto... rest) {
+    constexpr float kNone[] = {NAN, NAN, NAN, NAN};
+    return real_driver->EnqueueFillImage(queue, image, kNone, rest...);
+  };
   EXPECT_EQ(nngpu::MakeOpenClDevice(idle, true), nullptr);
   // The right device may be the last one of the last driver: behind one without any, a small one and a broken one.
   static int small;
