@@ -18,6 +18,7 @@
 #include "support/network_double.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/drawn_makeup.h"
+#include "tools/common/model.h"
 
 namespace {
 
@@ -179,10 +180,12 @@ TEST_F(Pass, TheWholePortraitRetouchSeesTheSkin) {
   ASSERT_GT(mask.pitch[0], mask.width);
   for (int y = 0; y < mask.height; ++y)
     for (int x = 0; x < mask.width; ++x) mask.buffer[y * mask.pitch[0] + x] = x < mask.width / 2 ? 0 : 255;
-  const std::vector<uint8_t> weights(8);
+  const std::vector<uint8_t> weights = ReadModel();
   engine->model_buffer = weights.data();
-  engine->model_size = static_cast<int64_t>(weights.size());
+  engine->model_size = static_cast<int64_t>(weights.size()) - 1;  // the last byte lies where nobody may read
   settings.eBelvista.state = kStateOn;
+  EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  EXPECT_EQ(std::count(heard.begin(), heard.end(), "Dulcamar_Process: " + std::to_string(kErrorGeneral)), 1);
   const NetworkDouble network([](int32_t width, int32_t height, const uint8_t* const* pictures, float*) -> Result {
     for (const int side : {0, 1}) seen[side] = pictures[1][height * 7 / 8 * width + (side == 0 ? 1 : 7) * width / 8];
     return kErrorGeneral;

@@ -166,14 +166,14 @@ TEST(Engine, BranchesOverOnePictureRunOnThreads) {
   }
 }
 
-// Each branch waits until the other has begun as well.
+// Each branch waits until all have begun.
 TEST(Engine, BranchesRunSideBySide) {
   static std::atomic<int> begun;
   begun = 0;
   constexpr auto meet = [](const nncpu::Layer&) -> uint32_t {
     ++begun;
-    for (int i = 0; begun < 2 && i < 5000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return begun < 2 ? 1 : 0;
+    for (int i = 0; begun < 4 && i < 5000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return begun < 4 ? 1 : 0;
   };
   nncpu::LayerKind waiting = *nncpu::kLayerKinds[nn::kConv];
   waiting.run = meet;
@@ -182,10 +182,9 @@ TEST(Engine, BranchesRunSideBySide) {
   kinds[nn::kConv] = &waiting;
   nn::Writer net(nn::Dialect::kCpu);
   const nn::TensorRef x = net.input("data", 1, 8, 8);
-  net.output(net.conv(x, {}, {2}), "first");
-  net.output(net.conv(x, {}, {3}), "second");
+  for (const char* name : {"one", "two", "three", "four"}) net.output(net.conv(x, {}, {2}), name);
   const nn::Written written = net.finish();
-  platform::SetWorkerThreads(1);
+  platform::SetWorkerThreads(3);
   {
     TestNet live(written, kinds);
     TestRun run(written);

@@ -502,6 +502,11 @@ TEST(SalonSlow, AFailureLeavesThePhotoAsItWas) {
       },
       [](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
         std::fill_n(out, int64_t{4} * width * height, 0.0f);
+        out[0] = INFINITY;
+        return kOk;
+      },
+      [](int32_t width, int32_t height, const uint8_t* const*, float* out) -> Result {
+        std::fill_n(out, int64_t{4} * width * height, 0.0f);
         return kErrorGeneral;
       }};
   for (const nn::PictureNetDouble one : broken) {
