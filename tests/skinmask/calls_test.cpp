@@ -443,6 +443,8 @@ TEST_F(Segmentation, FailsRatherThanMarkEverything) {
   Mask mask(8, 8);
   EXPECT_EQ(Run(Overflow, *frame, 0, &mask), kErrorGeneral);
   EXPECT_EQ(mask.Count(), 0);
+  const auto no_memory = [](int32_t, int32_t, const uint8_t* const*, float*) -> Result { return kErrorNoMemory; };
+  EXPECT_EQ(Run(no_memory, *frame, 0, &mask), kErrorNoMemory);
   BK_Image thin = *frame;
   thin.height = 1;
   EXPECT_EQ(Run(MarkCorner, thin, 0, &mask), kErrorInvalidArgument);
