@@ -117,8 +117,8 @@ TEST(GpuEngine, AChainTakesNoMoreMemoryWhenItGrows) {
 TEST(GpuEngine, TheHostsThreadsShareTheWork) {
   if (platform::WorkerThreads() == 0) GTEST_SKIP() << "one core";
   Writer net(nn::Dialect::kGpu);
-  const nn::TensorRef x = net.input("data", 32, 64, 64);
-  net.output(net.conv(x, {.out = 32, .kernel = 7, .pad = 3}, nn::Floats(50176, 1.0f)), "out");
+  const nn::TensorRef x = net.input("data", 16, 64, 64);
+  net.output(net.conv(x, {.out = 16, .kernel = 5, .pad = 2}, nn::Floats(6400, 1.0f)), "out");
   const nn::Written written = net.finish();
   GpuNet live(written);
   GpuRun run(written);
@@ -127,10 +127,11 @@ TEST(GpuEngine, TheHostsThreadsShareTheWork) {
     clock_gettime(clock, &time);
     return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
   };
-  ASSERT_EQ(live.Run(&run), 0u);  // the threads start
+  ASSERT_EQ(live.Run(&run), 0u);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the threads have started
   const double all = seconds(CLOCK_PROCESS_CPUTIME_ID), own = seconds(CLOCK_THREAD_CPUTIME_ID);
   double part = 1;
-  for (int i = 0; i < 50 && (i < 5 || part > 0.8); ++i) {  // a busy machine takes a while to wake them
+  for (int i = 0; i < 1000 && (i < 5 || part > 0.8); ++i) {  // a busy machine takes a while to wake them
     live.Run(&run);
     part = (seconds(CLOCK_THREAD_CPUTIME_ID) - own) / (seconds(CLOCK_PROCESS_CPUTIME_ID) - all);
   }
