@@ -47,6 +47,7 @@ int32_t Belvista_Video_Pipeline::Stop() {
   engines_.clear();
   for (FrameSlot& slot : slot_) slot = {};
   bridge_.Release();
+  platform::GiveBackMemory();
   slots_ = frames_ = unretouched_ = format_ = 0;
   stop_ = false;
   return kOk;
