@@ -336,6 +336,15 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
 
+TEST(VideoObject, TellsWhenItsThreadsDoNotStart) {
+  const Object object = Make(kCounting, false);
+  {
+    const NoNewThreads limit;
+    EXPECT_EQ(object->Init(), 0x2001);
+  }
+  EXPECT_EQ(object->Init(), 0);
+}
+
 // What lies in free memory is read back where the system has not got it.
 TEST(VideoObject, GivesItsFramesMemoryBack) {
   constexpr int32_t kSide = 2048;

@@ -1,5 +1,7 @@
-// How many threads this process has, for tests that look for threads left behind.
+// How many threads this process has, for tests that look for threads left behind; and a time without new ones.
 #pragma once
+
+#include <pthread.h>
 
 #include <chrono>
 #include <filesystem>
@@ -19,3 +21,20 @@ inline int SettledThreadCount() {
   }
   return count;
 }
+
+// While it lives no thread can start, as where an application has reached its limit: none has room for such a stack.
+class NoNewThreads {
+ public:
+  NoNewThreads() {
+    pthread_getattr_default_np(&before_);
+    pthread_attr_t attributes = before_;
+    pthread_attr_setstacksize(&attributes, size_t{1} << 60);
+    pthread_setattr_default_np(&attributes);
+  }
+  ~NoNewThreads() { pthread_setattr_default_np(&before_); }
+  NoNewThreads(const NoNewThreads&) = delete;
+  NoNewThreads& operator=(const NoNewThreads&) = delete;
+
+ private:
+  pthread_attr_t before_;
+};
