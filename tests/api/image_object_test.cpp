@@ -14,6 +14,7 @@
 #include "api/test_picture.h"
 #include "engine/log.h"
 #include "engine/pass.h"
+#include "nn/gpu/device/opencl_api.h"
 #include "pixels/view.h"
 #include "platform/cpulist.h"
 #include "platform/memory.h"
@@ -276,6 +277,18 @@ TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
     EXPECT_TRUE(destination.Pixels() == source.Pixels());
     EXPECT_EQ(object->Uninit(), 0);
   }
+}
+
+// Or the first picture would wait for its driver.
+TEST(ImageObject, LooksForAGpuAtOnce) {
+  static int asked = 0;
+  nngpu::OpenClApi none = {};
+  none.GetPlatformIDs = [](uint32_t, nngpu::Handle*, uint32_t*) { return ++asked, -1; };
+  nngpu::UseOpenCl(&none);
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  EXPECT_GT(asked, 0);
+  nngpu::UseOpenCl(nullptr);
 }
 
 TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {

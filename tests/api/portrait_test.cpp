@@ -28,13 +28,13 @@ double MeanChange(const std::vector<uint8_t>& one, const std::vector<uint8_t>& o
   return sum / ((part.right - part.left) * 3.0 * (part.bottom - part.top));
 }
 
-// Memory that the system may take once it is short of it; -1 when nobody tells.
-int64_t OfferedKiB() {
-#ifndef __SANITIZE_ADDRESS__  // whose heap is its own
+// A line of the system's account of this process's memory; -1 when nobody tells.
+int64_t KiB([[maybe_unused]] std::string_view line) {
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which have much of their own
   std::ifstream file("/proc/self/smaps_rollup");
   int64_t kib = 0;
   for (std::string word; file >> word;)
-    if (word == "LazyFree:" && file >> kib) return kib;
+    if (word == line && file >> kib) return kib;
 #endif
   return -1;
 }
@@ -44,12 +44,14 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   Picture after = before;
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
+  const int64_t memory = KiB("Anonymous:");
   ASSERT_EQ(beauty->Init(), 0);
+  EXPECT_LT(KiB("Anonymous:"), memory + (90 << 10));  // what is set aside for photos takes none before
   ImageDesc picture = DescOf(&after);
   FaceList faces = {};
   FaceAttrList attributes = {};
   EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
-  EXPECT_NE(OfferedKiB(), 0);  // or phones end an application that waits for its next photo
+  EXPECT_NE(KiB("LazyFree:"), 0);  // or phones end an application that waits for its next photo
   ASSERT_EQ(faces.count, 1u);
   const FaceRect& box = faces.rect[0];
   EXPECT_NEAR((box.left + box.right) / 2, 453, 20);
