@@ -46,6 +46,7 @@ TEST(Corvane, TakesTenFacesAndCopiesThem) {
   for (int i = 0; i < 12; ++i) picture.AddFace(20 * i, 10, 0.1);
   Stage stage(picture);
   ASSERT_EQ(stage.Set(), 0);
+  EXPECT_NE(stage.context->pool, nullptr);  // without one a photo takes longer, and nothing else tells
   EXPECT_EQ(stage.context->face_count, 10);
   const float first = stage.drawn.points[9][0][0];
   stage.drawn.points[9][0][0] = -1;

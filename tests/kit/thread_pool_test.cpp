@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -50,6 +51,21 @@ TEST(KitThreadPool, WorksWithoutWorkers) {
   {
     const Pool pool;
     RunAndCheck(pool, 20);
+  }
+  platform::SetWorkerThreads(-1);
+}
+
+// Each stripe waits for the others. One after the other, a photo takes half as long again.
+TEST(KitThreadPool, StripesRunSideBySide) {
+  platform::SetWorkerThreads(3);
+  {
+    const Pool pool;
+    std::atomic<int> begun{0};
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    kit::RunStripes(pool, 4, 1, [&](int64_t, int64_t, int64_t) {
+      for (++begun; begun < 4 && std::chrono::steady_clock::now() < end;) std::this_thread::yield();
+    });
+    EXPECT_LT(std::chrono::steady_clock::now(), end);
   }
   platform::SetWorkerThreads(-1);
 }
