@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -159,6 +160,7 @@ TEST(Memory, KeepsFreedLargeBlocksUntilTheyAreGivenBack) {
 // Like an application's object that ends after all of the library's own.
 struct Last {
   ~Last() {
+    if (workers) workers->Run(8, 4, [](int64_t) {});
     if (block) TMemSet(block.get(), 7, block.size());
     block = MemBlock<uint8_t>(nullptr, 1 << 20);
     if (block) TMemSet(block.get(), 7, block.size());
@@ -166,13 +168,15 @@ struct Last {
     platform::GiveBackMemory();
   }
   MemBlock<uint8_t> block;
+  std::optional<platform::WorkerLease> workers;
 } last [[gnu::init_priority(1000)]];
 
-TEST(MemoryDeathTest, IsThereUntilTheProgramHasEnded) {
+TEST(MemoryDeathTest, IsThereUntilTheProgramHasEndedAsAreTheWorkers) {
   for (const bool in_use : {false, true})
     EXPECT_EXIT(
         {
           last.block = MemBlock<uint8_t>(nullptr, 1 << 20);
+          if (in_use) last.workers.emplace().Run(8, 4, [](int64_t) {});
           if (!in_use) last.block.reset();
           std::exit(0);
         },
