@@ -171,7 +171,7 @@ struct Last {
   std::optional<platform::WorkerLease> workers;
 } last [[gnu::init_priority(1000)]];
 
-TEST(MemoryDeathTest, IsThereUntilTheProgramHasEndedAsAreTheWorkers) {
+TEST(MemoryDeathTest, LastsAsLongAsTheProgram) {
   for (const bool in_use : {false, true})
     EXPECT_EXIT(
         {
