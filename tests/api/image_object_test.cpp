@@ -294,7 +294,7 @@ TEST(ImageObject, LooksForAGpuAtOnce) {
 TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   FaceFindings found;
   const auto run = [&](const Object& object, int32_t brightness) {
-    found = OneFace(brightness);
+    found = brightness > 0 ? OneFace(brightness) : FaceFindings();
     TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
     EXPECT_EQ(Process(object, picture, picture), 0);
     std::vector<int32_t> seen;
@@ -311,6 +311,8 @@ TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   EXPECT_EQ(used->GetFeatureLevel(201), 15);
   EXPECT_EQ(used->GetFeatureLevel(214), 1);
   EXPECT_EQ(used->GetFeatureLevel(315), 0);
+  run(used, 0);
+  EXPECT_EQ(used->GetFeatureLevel(214), 0);  // nobody got it
   EXPECT_TRUE(run(used, 100) == run(fresh, 100));
   EXPECT_EQ(used->GetFeatureLevel(201), 5);
   EXPECT_EQ(used->GetFeatureLevel(214), 0);

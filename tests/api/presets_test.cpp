@@ -148,6 +148,7 @@ TEST(Presets, TreatEqualsAlike) {
   const Person woman = {30, 1};
   FeatureSettings s;
   FeatureSettings_Reset(&s);
+  std::fill_n(s.eEyeBright.levels, 10, 80);  // asked for, and not given
   ComputeFacePresets({}, Found(200, {woman, woman, woman, woman, woman, woman, woman, woman, woman, woman}), &s);
   for (const BlockRow& block : SettingsBlocks())
     for (const FieldRow& row : block.fields) {
