@@ -104,21 +104,28 @@ TEST_F(Prepare, PhotosStandAlone) {
   }
 }
 
+// Of a large face, far to the right on a wide photo.
 TEST_F(Prepare, MeasuresIrises) {
-  const float centres[2][2] = {{25.7f, 30}, {40, 31.2f}};
+  std::vector<uint8_t> wide(5100 * kSide * 3 / 2, 120);
+  picture = {BELVISTA_NV21, 5100, kSide, 0, {wide.data(), wide.data() + 5100 * kSide}, {5100, 5100}};
+  faces.rect[0] = {5010, 10, 5050, 50};
+  for (auto& point : points[0]) point[0] += 5000;
+  const float centres[2][2] = {{5025.7f, 30}, {5040, 31.2f}};
   for (int eye = 0; eye < 2; ++eye) {
     std::copy_n(centres[eye], 2, points[0][120 + eye]);
     for (int i = 0; i < 16; ++i) {
-      const float angle = static_cast<float>(i) * 0.392699f, radius = static_cast<float>(50 - 10 * eye);
+      const float angle = static_cast<float>(i) * 0.392699f, radius = static_cast<float>(500 - 100 * eye);
       points[0][122 + 16 * eye + i][0] = std::trunc(centres[eye][0]) + radius * std::cos(angle);
       points[0][122 + 16 * eye + i][1] = std::trunc(centres[eye][1]) + radius * std::sin(angle);
     }
   }
   sets[1].count = 122;
   ASSERT_EQ(Run(2), 0);
-  EXPECT_EQ(view.eyes[0].x1, 25);
-  EXPECT_EQ(view.eyes[0].radius1, 50);
-  EXPECT_EQ(view.eyes[0].radius2, 40);  // a head turned aside
+  EXPECT_EQ(view.eyes[0].x1, 5025);
+  EXPECT_EQ(view.eyes[0].radius1, 500);
+  EXPECT_EQ(view.eyes[0].radius2, 400);  // a head turned aside
+  EXPECT_EQ(view.rects[0].left, 5010);
+  EXPECT_EQ(engine->feature_landmarks[0].point[121][0], 5040);
   EXPECT_EQ(view.eyes[1].radius1, 0);
   ASSERT_EQ(Run(1, kFrameStill & ~uint32_t{kFrameEyeRecords}), 0);
   EXPECT_EQ(view.count, 1);  // the other was in the picture before
@@ -164,6 +171,17 @@ TEST_F(Prepare, NoFacesExpected) {
   EXPECT_EQ(settings.eSkinSoften.state, kStateOff);
   ASSERT_EQ(Run(0, kFrameStill), 0);
   EXPECT_EQ(settings.eBlush.state, kStateOff);
+  // Skin lies on the left in a bright picture, and on the right in the next one, which is dark.
+  const NetworkDouble network([](int32_t width, int32_t height, const uint8_t* const* pictures, float* out) {
+    const Result result = MarkLeft(width, height, pictures, out);
+    for (int64_t i = 0; pictures[0][0] < 90 && i < int64_t{width} * height; ++i) out[int64_t{width} * height + i] *= -1;
+    return result;
+  });
+  for (const int luma : {120, 20}) {
+    std::fill_n(picture.plane[0], kSide * kSide, static_cast<uint8_t>(luma));
+    ASSERT_EQ(Run(0, kFrameStill | 3), 0);
+    EXPECT_EQ(engine->skin_mask_view.buffer[0], luma == 120 ? 255 : 0);
+  }
   EXPECT_EQ(Run(1, (kFrameStill & ~uint32_t{kFrameMaskModeMask}) | kFrameNoMasks), 0);
   EXPECT_EQ(engine->skin_mask_view.buffer, nullptr);
 }
