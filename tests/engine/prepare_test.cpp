@@ -71,7 +71,7 @@ TEST_F(Prepare, OneFaceWithoutLandmarksCostsOnlyItself) {
 }
 
 TEST_F(Prepare, FacesAreHeldInsideThePicture) {
-  picture.width = 40;  // faces may lie lower
+  picture.width = 30;  // faces may lie lower, and half outside
   faces.rect[0] = {-5, -7, 90, 64};
   faces.rect[1] = {10, 45, 30, 60};
   points[0][3][0] = -4;
@@ -83,7 +83,7 @@ TEST_F(Prepare, FacesAreHeldInsideThePicture) {
   EXPECT_EQ(engine->feature_landmarks[9].hidden[121], 1);
   EXPECT_EQ(view.count, 10);
   EXPECT_EQ(view.rects[0].left, 0);
-  EXPECT_EQ(view.rects[0].right, 39);
+  EXPECT_EQ(view.rects[0].right, 29);
   EXPECT_EQ(view.rects[0].bottom, 63);
   EXPECT_EQ(view.rects[1].top, 45);
   EXPECT_EQ(view.landmarks[0].count, 154);
@@ -126,6 +126,9 @@ TEST_F(Prepare, MeasuresIrises) {
   EXPECT_EQ(view.eyes[0].radius2, 400);  // a head turned aside
   EXPECT_EQ(view.rects[0].left, 5010);
   EXPECT_EQ(engine->feature_landmarks[0].point[121][0], 5040);
+  EXPECT_EQ(engine->corvane->face_rects[0][0], 5010);
+  EXPECT_EQ(engine->corvane->eye_records[0].x0, 5025);
+  EXPECT_EQ(engine->corvane->eye_records[0].radius0, 500);
   EXPECT_EQ(view.eyes[1].radius1, 0);
   ASSERT_EQ(Run(1, kFrameStill & ~uint32_t{kFrameEyeRecords}), 0);
   EXPECT_EQ(view.count, 1);  // the other was in the picture before
