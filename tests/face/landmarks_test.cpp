@@ -126,14 +126,14 @@ TEST(Landmarks, PartsLieOnTheirCrops) {
       {Net::kMouth, face::kShapeMouth, 40, {148, 0}, {148, 0}, {0, 0}, 40, 128, 64, 1.3},
       {Net::kNose, face::kShapeNose, 27, {125, 0}, {125, 0}, {190, 0}, 23, 64, 31.5, 1.4},
   };
-  const GreyPicture picture(800, 800);
+  const GreyPicture picture(9000, 50);  // as wide as photos get, the face far to the right
   for (const Part& part : parts) {
     for (const int label : {1, 2, 3, 4}) {
       SCOPED_TRACE(face::RowOf(part.net).file);
       FakeNetworks networks;
       networks.missing = kParts;
       networks.missing.erase(part.net);
-      networks.boxes = {{static_cast<float>(label), 0.9f, 0.3f, 0.3f, 0.7f, 0.7f}};
+      networks.boxes = {{static_cast<float>(label), 0.9f, 0.6f, 0.3f, 0.9f, 0.6f}};
       constexpr int kLowerLip = 166;
       const float open = label % 2 == 0 ? 60 : 0;
       const double roll = label == 3 ? 40 : 0;
