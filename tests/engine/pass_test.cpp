@@ -171,11 +171,12 @@ TEST_F(Pass, ACoveredNoseGetsNoLight) {
   }
 }
 
-// The right half is skin, and the mask's rows have gaps between them.
+// The right half is skin, and the mask's rows have gaps between them. Of ten faces only the last has landmarks.
 TEST_F(Pass, TheWholePortraitRetouchSeesTheSkin) {
-  static int seen[2];
+  static int seen[2], cheek;
   picture.width = 60;
-  Prepare(1);
+  Prepare(10);
+  for (int face = 0; face < 9; ++face) engine->feature_landmarks[face].count = 0;
   const EngineImage& mask = engine->skin_mask_view;
   ASSERT_GT(mask.pitch[0], mask.width);
   for (int y = 0; y < mask.height; ++y)
@@ -188,11 +189,13 @@ TEST_F(Pass, TheWholePortraitRetouchSeesTheSkin) {
   EXPECT_EQ(std::count(heard.begin(), heard.end(), "Dulcamar_Process: " + std::to_string(kErrorGeneral)), 1);
   const NetworkDouble network([](int32_t width, int32_t height, const uint8_t* const* pictures, float*) -> Result {
     for (const int side : {0, 1}) seen[side] = pictures[1][height * 7 / 8 * width + (side == 0 ? 1 : 7) * width / 8];
+    cheek = pictures[1][height * 5 / 8 * width + width * 2 / 3];
     return kErrorGeneral;
   });
   EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
   EXPECT_EQ(seen[0], 0);
   EXPECT_EQ(seen[1], 255);
+  EXPECT_EQ(cheek, 42);  // the network knows the face, or its eyes would go like spots
 }
 
 TEST_F(Pass, AStepThatThrowsDoesNotStopIt) {
@@ -338,14 +341,15 @@ TEST_F(Pass, EverybodyHasLevelsOfTheirOwn) {
 
 TEST_F(Pass, SkinGlowsOnVideoAsOnPhotos) {
   settings.eSkinGloss.state = kStateOn;
-  settings.eSkinGloss.levels3[0] = 100;
-  for (const uint32_t flags : {uint32_t{kFrameStill}, uint32_t{kFrameVideoStill}}) {
-    std::fill_n(picture.plane[0], kSide * kSide, uint8_t{150});
-    for (int i = 0; i < kSide * kSide / 2; ++i) picture.plane[1][i] = i % 2 == 0 ? 155 : 105;  // the colour of skin
-    Prepare(1, flags);
-    ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
-    EXPECT_GT(picture.plane[0][40 * kSide + 22], 150) << std::hex << flags;  // a cheek
-  }
+  for (const uint32_t flags : {uint32_t{kFrameStill}, uint32_t{kFrameVideoStill}})
+    for (const int level : {100, 0}) {  // and no longer than it is asked to
+      settings.eSkinGloss.levels3[0] = level;
+      std::fill_n(picture.plane[0], kSide * kSide, uint8_t{150});
+      for (int i = 0; i < kSide * kSide / 2; ++i) picture.plane[1][i] = i % 2 == 0 ? 155 : 105;  // the colour of skin
+      Prepare(1, flags);
+      ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+      EXPECT_EQ(picture.plane[0][40 * kSide + 22] > 150, level > 0) << std::hex << flags;  // a cheek
+    }
 }
 
 TEST_F(Pass, ProgressMayStopIt) {
