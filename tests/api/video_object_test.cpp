@@ -330,7 +330,7 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
       ASSERT_EQ(object->Init(), 0);
       TestPicture out = Frame(0, BELVISTA_I420);
       if (round % 50 == 0) Process(object, Frame(1, BELVISTA_I420), out);
-      if (round % 50 == 0) object->SetModel(nullptr, 0, 0);
+      for (int i = 0; round % 50 == 0 && i < 2; ++i) object->SetModel(nullptr, 0, 0);
       ASSERT_EQ(object->Uninit(), 0);
     }
     EXPECT_EQ(SettledThreadCount(), threads);
