@@ -58,11 +58,11 @@ class ImageCalls : public testing::Test {
 
   Object Make(const Told& told = {}) {
     Object object(new Belvista_Image_Algorithm_Imp(std::make_unique<Findings>(&next_)));
-    EXPECT_EQ(object->Init(), 0);
     if (told.model != 0) SetModel(object);
     SetLevels(object, told.levels);
     SetCells(object, told.table);
     object->SetMode(told.mode);
+    EXPECT_EQ(object->Init(), 0);  // forgets nothing
     return object;
   }
 
@@ -130,6 +130,9 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
   const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
   for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
     EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
+  const Object glossy = Make();
+  glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
+  EXPECT_NE(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
   std::map<Told, std::vector<int32_t>> expected;
   std::string all;
   for (int step = 0; step < 24; ++step) {

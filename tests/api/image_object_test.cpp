@@ -158,6 +158,14 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
       {"another height", [](ImageDesc&, ImageDesc& d) { d.height = 33; }, kErrorOtherWidth},
       {"gaps taken out in place", [](ImageDesc& s, ImageDesc& d) { d.plane[0] = s.plane[0], d.pitch[0] = 40; }, 2},
       {"a row further down in the source", [](ImageDesc& s, ImageDesc& d) { d.plane[0] = s.plane[0] + 32; }, 2},
+      {"four bytes further in the source, in RGBA",
+       [](ImageDesc& s, ImageDesc& d) {
+         s.format = BELVISTA_RGBA8888;
+         s.width = s.height = 8;
+         d = s;
+         d.plane[0] += 4;
+       },
+       2},
       {"another format without its planes", [](ImageDesc&, ImageDesc& d) { d.format = BELVISTA_I420; }, 2},
       {"a format without a way to it", [](ImageDesc&, ImageDesc& d) { d.format = BELVISTA_GREY; }, kErrorOtherWidth},
   };
@@ -321,7 +329,8 @@ TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   const Object fresh = Make(&found), used = Make(&found);
   for (const Object* object : {&fresh, &used}) {
     (*object)->SetFeatureLevel(201, 80);
-    (*object)->SetFeatureLevel(315, 1);
+    FeatureLevels first = {{1}, 1};  // of one face; the others' stay
+    (*object)->SetFaceFeatureLevels(315, &first);
   }
   run(used, 200);
   EXPECT_EQ(used->GetFeatureLevel(201), 15);
@@ -369,6 +378,9 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   EXPECT_EQ(attributes.age[0], 30u);
   EXPECT_EQ(attributes.age[9], 50u);
   EXPECT_EQ(attributes.gender[9], 1u);
+  attributes = {};
+  EXPECT_EQ(object->Process(&source.desc, &destination.desc, nullptr, nullptr, &attributes, 0), 0);
+  EXPECT_EQ(attributes.age[9], 50u);  // also for who wants nothing else
   FeatureLevels levels = {};
   EXPECT_EQ(object->GetFaceFeatureLevels(FEATURE_PUPIL_LINE, &levels), 0);
   EXPECT_EQ(levels.level[9], 70u);
@@ -402,6 +414,7 @@ TEST(ImageObject, ModelBuffer) {
   EXPECT_NE(heard.find("creating an engine, model buffer of 1000 bytes"), std::string::npos);
   EXPECT_EQ(object->GetFeatureLevel(201), 0);
   EXPECT_EQ(object->SetModel(model.data(), 10, 0), 2);
+  EXPECT_STREQ(object->GetVersion()->version_text, "Belvista 6.0.12523.480104");  // the object's, not the engine's
   EXPECT_EQ(object->SetReserved(0), 2);
   EXPECT_EQ(object->SetReserved(1), 5);
   TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
