@@ -184,13 +184,18 @@ TEST(VideoObject, TakesTwoFeaturesFromTheConfiguration) {
   FeatureLevels levels = {{1, 2, 3, 4, 5}, 7};
   object->SetFaceFeatureLevels(201, &levels);
   EXPECT_EQ(levels.count, 4u);
+  levels.count = 9;
+  EXPECT_EQ(object->GetFaceFeatureLevels(201, &levels), 0);
+  EXPECT_EQ(levels.count, 4u);
   EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);
   EXPECT_EQ(object->GetFeatureLevel(201), 0);
   const uint32_t smooth[] = {9, 1, 70, 0, 0, 0, 6, 1, 30, 0, 0, 0};
-  EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), sizeof smooth, 0), 0);
+  EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), sizeof smooth, 1), 0);  // of any kind
   EXPECT_EQ(object->GetFeatureLevel(201), 70);
   EXPECT_EQ(object->GetFeatureLevel(251), 30);
-  EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), 9, 0), -1508);
+  EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), sizeof smooth - 15, 0), -1508);
+  EXPECT_EQ(object->GetFeatureLevel(201), 70);  // before the damage
+  EXPECT_EQ(object->GetFeatureLevel(251), 0);
   EXPECT_EQ(object->SetReserved(0), 5);
 }
 
@@ -337,6 +342,7 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
       ASSERT_EQ(object->Uninit(), 0);
     }
     EXPECT_EQ(SettledThreadCount(), threads);
+    EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);  // and then no Init
   }
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
