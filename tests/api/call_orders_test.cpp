@@ -213,7 +213,10 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
       {"table", [&] { set_cells(object, frame.table = 50); }},
       {"empty table", [&] { set_cells(object, frame.table = 0); }},
       {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
-      {"level", [&] { object->SetFeatureLevel(FEATURE_SKIN_SMOOTHING, 90); }},
+      {"levels",
+       [&] {
+         for (int32_t id = FEATURE_SKIN_SMOOTHING; id <= FEATURE_WHOLE_PORTRAIT; ++id) object->SetFeatureLevel(id, 90);
+       }},
       {"no configuration", [&] { EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0); }},
       {"reset", [&] { first = object->ResetPipeline() == 0; }},
       {"start again",
