@@ -296,6 +296,8 @@ TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
   const FaceFindings found = QuietFace();
   const Object object = Make(&found, false);
   TestPicture source(BELVISTA_BGR888, 9, 7, 0, 1), destination(BELVISTA_BGR888, 9, 7, 4, 2);
+  const uint8_t model[9] = {};
+  EXPECT_EQ(object->SetModel(model, 9, 0), 2);  // doesn't start the object
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(Process(object, source, destination), 5);
     EXPECT_TRUE(destination.Pixels() == source.Pixels());
@@ -361,6 +363,7 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   found.faces.roll[9] = 270;
   found.age[9] = 50;
   found.gender[9] = 1;
+  found.gender[8] = 0xFFFFFFFF;  // not known
   const Object object = Make(&found);
   DefaultLevelTable table = {};
   table.cell[95] = 70;  // pupil line of the last face
@@ -378,6 +381,7 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   EXPECT_EQ(attributes.age[0], 30u);
   EXPECT_EQ(attributes.age[9], 50u);
   EXPECT_EQ(attributes.gender[9], 1u);
+  EXPECT_EQ(attributes.gender[8], 0xFFFFFFFFu);
   attributes = {};
   EXPECT_EQ(object->Process(&source.desc, &destination.desc, nullptr, nullptr, &attributes, 0), 0);
   EXPECT_EQ(attributes.age[9], 50u);  // also for who wants nothing else
@@ -390,7 +394,10 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   EXPECT_EQ(Process(object, source, other), 0);
   EXPECT_EQ(std::memcmp(other.desc.plane[0], source.desc.plane[0], 64 * 64), 0);
   found.brightness = 15;  // light enough
-  EXPECT_EQ(Process(object, source, destination), 0);
+  found.faces.count = 3;
+  EXPECT_EQ(object->Process(&source.desc, &destination.desc, nullptr, &out, &attributes, 0), 0);
+  EXPECT_EQ(out.count, 3u);
+  EXPECT_EQ(attributes.count, 3u);
   engine::SetTestStep(nullptr);
   EXPECT_FALSE(destination.Pixels() == source.Pixels());
 }
