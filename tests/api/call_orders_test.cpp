@@ -31,8 +31,15 @@ std::string CallSome(const Call (&calls)[count], std::mt19937* random) {
   return names;
 }
 
-void SetTable(Belvista_Algorithm* object, std::initializer_list<int> cells, int32_t level) {
+// `idle`: in all cells that don't count for the object.
+void SetTable(Belvista_Algorithm* object, std::initializer_list<int> cells, int32_t level, int32_t idle) {
+  const bool video = dynamic_cast<Belvista_Video_Algorithm*>(object) != nullptr;
   DefaultLevelTable table = {};
+  for (int cell = 0; cell < 117; ++cell) {
+    const bool counts =
+        video ? cell >= 17 && cell <= 26 && cell % 3 == 2 : (cell >= 38 && cell <= 40) || (cell >= 86 && cell <= 95);
+    if (!counts) table.cell[cell] = idle;
+  }
   for (const int cell : cells) table.cell[cell] = level;
   object->SetDefaultLevelTable(&table);
 }
@@ -50,7 +57,9 @@ class ImageCalls : public testing::Test {
     for (const int32_t id : {FEATURE_BLEMISH_REMOVAL, FEATURE_WHOLE_PORTRAIT}) object->SetFeatureLevel(id, on);
     object->SetFeatureLevel(FEATURE_SKIN_TONE_ROSINESS, 60 * on);
   }
-  static void SetCells(const Object& object, int32_t level) { SetTable(object.get(), {38, 39, 86, 88}, level); }
+  static void SetCells(const Object& object, int32_t level, int32_t idle = 0) {
+    SetTable(object.get(), {38, 39, 86, 88}, level, idle);
+  }
   static void SetModel(const Object& object) {
     const std::vector<uint8_t> model(9, 1);
     EXPECT_EQ(object->SetModel(model.data(), 9, 0), 2);
@@ -102,11 +111,11 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
   const Call calls[] = {
       {"levels", [&] { SetLevels(object, told.levels = 1); }},
       {"no levels", [&] { SetLevels(object, told.levels = 0); }},
-      {"table", [&] { SetCells(object, told.table = 50); }},
-      {"empty table", [&] { SetCells(object, told.table = 0); }},
+      {"table", [&] { SetCells(object, told.table = 50, 70); }},
+      {"empty table", [&] { SetCells(object, told.table = 0, 70); }},
       {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
       {"mode 3", [&] { object->SetMode(told.mode = 3); }},
-      {"mode 0", [&] { object->SetMode(told.mode = 0); }},
+      {"no such mode", [&] { object->SetMode(told.mode == 3 ? 4 : -1), told.mode = 0; }},
       {"model", [&] { SetModel(object), told.model = 1, told.levels = 0; }},
       {"reset",
        [&] {
@@ -180,7 +189,9 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     int number, table;
     auto operator<=>(const Frame&) const = default;
   };
-  const auto set_cells = [](const Object& object, int32_t level) { SetTable(object.get(), {17, 20, 26}, level); };
+  const auto set_cells = [](const Object& object, int32_t level, int32_t idle = 0) {
+    SetTable(object.get(), {17, 20, 26}, level, idle);
+  };
   const auto make = [&](int32_t table) {
     Object object(new Belvista_Video_Algorithm_Imp);
     EXPECT_EQ(object->Init(), 0);
@@ -210,8 +221,8 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
   Frame frame = {BELVISTA_NV21, 0, 0}, before = frame;
   bool first = true;
   const Call calls[] = {
-      {"table", [&] { set_cells(object, frame.table = 50); }},
-      {"empty table", [&] { set_cells(object, frame.table = 0); }},
+      {"table", [&] { set_cells(object, frame.table = 50, 70); }},
+      {"empty table", [&] { set_cells(object, frame.table = 0, 70); }},
       {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
       {"levels",
        [&] {
