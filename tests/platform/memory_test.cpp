@@ -176,8 +176,10 @@ TEST(MemoryDeathTest, LastsAsLongAsTheProgram) {
     EXPECT_EXIT(
         {
           last.block = MemBlock<uint8_t>(nullptr, 1 << 20);
-          if (in_use) last.workers.emplace().Run(8, 4, [](int64_t) {});
-          if (!in_use) last.block.reset();
+          if (in_use)
+            last.workers.emplace().Run(8, 4, [](int64_t) {});
+          else
+            last.block.reset();
           std::exit(0);
         },
         testing::ExitedWithCode(0), "")
