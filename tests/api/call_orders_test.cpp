@@ -193,7 +193,9 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     SetTable(object.get(), {17, 20, 26}, level, idle);
   };
   const auto make = [&](int32_t table) {
-    Object object(new Belvista_Video_Algorithm_Imp);
+    Belvista_Video_Algorithm* made = nullptr;
+    EXPECT_EQ(Create_Belvista_Video_Algorithm(0, &made), 0);
+    Object object(made);
     EXPECT_EQ(object->Init(), 0);
     set_cells(object, table);
     return object;
@@ -216,7 +218,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     return seen;
   };
 
-  const Object object = make(0);
+  const Object object = make(0), another = make(90);  // which works at the same time
   std::mt19937 random(1);
   Frame frame = {BELVISTA_NV21, 0, 0}, before = frame;
   bool first = true;
@@ -251,6 +253,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     if (step % 2 == 0) all += CallSome(calls, &random);
     all += "frame, ";
     frame.number = static_cast<int>(random() % 4);
+    process(another, {BELVISTA_NV21, 3, 90});
     const std::vector<uint8_t> back = process(object, frame);
     std::vector<uint8_t>& same = expected[{first ? frame : before, first}];
     if (same.empty()) {  // a new object gives its first frame back as it came
