@@ -405,9 +405,10 @@ TEST(VideoObject, TellsWhenItsThreadsDoNotStart) {
 // What lies in free memory is read back where the system has not got it.
 TEST(VideoObject, GivesItsFramesMemoryBack) {
   constexpr int32_t kSide = 2048;
-  const Object object = Make();
+  const Object object = Make(VideoStages());
   TestPicture frame(BELVISTA_NV21, kSide, kSide, 0, 1), out(BELVISTA_NV21, kSide, kSide, 0, 2);
   for (int number = 0; number < 3; ++number) EXPECT_EQ(Process(object, frame, out), 0);
+  EXPECT_FALSE(out.Pixels() == frame.Pixels());
   EXPECT_EQ(object->Uninit(), 0);
   const MemBlock<uint8_t> free(nullptr, 8 * kSide * kSide);
   ASSERT_TRUE(free);
