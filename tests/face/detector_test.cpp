@@ -250,13 +250,25 @@ TEST(Detector, LooksAgainWhereItWasInDoubt) {
   look();
   EXPECT_EQ(2, networks.runs[Net::kBox5Upright]);
 
-  // Far down in a tall picture, too.
-  picture = GreyPicture(320, 640);
+  // Of a crowd in which somebody is upside down, three looks find more than there is room for.
+  networks.boxes.clear(), second.clear();
+  for (int i = 0; i < 20; ++i) {
+    const float x = 0.05f * static_cast<float>(i % 10), y = 0.6f + 0.05f * static_cast<float>(i / 10);
+    networks.boxes.push_back({i > 0 ? 1.0f : 3.0f, 0.95f, x, y + 0.2f, x + 0.04f, y + 0.24f});
+    second.push_back({1, 0.9f, x, y, x + 0.04f, y + 0.04f});
+  }
+  EXPECT_EQ(10, look().count);
+  int32_t candidates;
+  face::GetCandidates(detector.it, &candidates);
+  EXPECT_EQ(40, candidates);
+
+  // Far down in a tall picture, too, and as large as photos get.
+  picture = GreyPicture(2560, 5120);
   networks.boxes = {{1, 0.4f, 0.5f, 0.1f, 0.55f, 0.15f}};
   second = {{1, 0.8f, 0.3f, 0.8f, 0.35f, 0.85f}};
   look();
   ASSERT_EQ(1, found.count);
-  EXPECT_EQ((Box{192, 512, 224, 544}), BoxOf(found, 0));
+  EXPECT_EQ((Box{1536, 4096, 1792, 4352}), BoxOf(found, 0));
 }
 
 TEST(Detector, RefusesBadArguments) {
