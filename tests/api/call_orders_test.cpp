@@ -104,7 +104,7 @@ class ImageCalls : public testing::Test {
 
 TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
   const People family(160, 120, 128, {0, 1, 2}), pair(96, 132, 200, {2, 3}), nobody(64, 48, 0, {}),
-      dark(64, 64, 9, {0});
+      dark(64, 64, 9, {0}), child(96, 96, 128, {4});
   const Object object = Make();
   std::mt19937 random(3);
   Told told;
@@ -142,6 +142,13 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
   const Object glossy = Make();
   glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
   EXPECT_NE(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
+  for (const People& people : {family, child}) {  // other levels are no more than a wish
+    const Object wishful = Make();
+    FeatureLevels levels = {{90, 90, 90}, static_cast<uint32_t>(people.found.faces.count)};
+    for (int32_t id = FEATURE_SKIN_SMOOTHING; id < FEATURE_WHOLE_PORTRAIT_LEVEL; ++id)
+      if (id != FEATURE_SKIN_TONE_ROSINESS && id != FEATURE_BLEMISH_REMOVAL) wishful->SetFaceFeatureLevels(id, &levels);
+    EXPECT_EQ(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21));
+  }
   std::map<Told, std::vector<int32_t>> expected;
   std::string all;
   for (int step = 0; step < 24; ++step) {
