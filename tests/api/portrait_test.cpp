@@ -181,6 +181,7 @@ TEST(PortraitSlow, EverybodyIsSeenAsTheyLie) {
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(found.gender[i], found.faces.rect[i].left > 4200 ? 0u : 1u);
     EXPECT_GE(found.age[i], 33u);
+    EXPECT_LT(std::count(found.hidden[i], found.hidden[i] + 154, 1), 10);  // nothing is before them
   }
   EXPECT_NEAR(found.brightness, 151, 6);  // both count alike
   EXPECT_NEAR(found.light, found.brightness, 3);

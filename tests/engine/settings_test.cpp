@@ -76,7 +76,8 @@ TEST(Settings, MergeLeavesOutValuesThatMeanNothing) {
       {SETTINGS_FIELD(eSkinSoften.colour), 0, false},      {SETTINGS_FIELD(eSkinSoften.colour), 5, true},
       {SETTINGS_FIELD(eRemoveShine.strength), -1, false},  {SETTINGS_FIELD(eLipBeauty.levels2), -35, true},
       {SETTINGS_FIELD(eEyeShadow.face_levels), -1, false}, {SETTINGS_FIELD(eEyeShadow.face_levels), 0, true},
-      {SETTINGS_FIELD(eAutoSkinTone.auto_c), -101, false},
+      {SETTINGS_FIELD(eAutoSkinTone.auto_c), -101, false}, {SETTINGS_FIELD(eSkinTone.tone_b), 0, true},
+      {SETTINGS_FIELD(eSkinTone.tone_strength), 0, true},
   };
   for (const Case& c : kCases) {
     FeatureSettings engine, caller;
