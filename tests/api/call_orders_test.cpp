@@ -71,7 +71,7 @@ class ImageCalls : public testing::Test {
     SetLevels(object, told.levels);
     SetCells(object, told.table);
     object->SetMode(told.mode);
-    EXPECT_EQ(object->Init(), 0);  // forgets nothing
+    for (int times = 0; times < 2; ++times) EXPECT_EQ(object->Init(), 0);  // forgets nothing
     return object;
   }
 
@@ -85,6 +85,7 @@ class ImageCalls : public testing::Test {
     std::vector<int32_t> seen = {object->Process(&picture.desc, &picture.desc, nullptr, &faces, &attributes, 0)};
     platform::FailAllocation(0);
     EXPECT_TRUE(picture.GuardsHold());
+    EXPECT_TRUE(seen[0] <= 0 || faces.count + attributes.count == 0);  // no faces of a photo before
     for (const uint8_t value : picture.Pixels()) seen.push_back(value);
     for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(faces.rect[i].left);
     for (uint32_t i = 0; i < attributes.count; ++i) seen.push_back(static_cast<int32_t>(attributes.age[i]));

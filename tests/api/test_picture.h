@@ -26,6 +26,7 @@ class TestPicture {
     desc.format = format;
     desc.width = width;
     desc.height = height;
+    desc.reserved = seed;  // may hold anything
     for (int p = 0; p < std::max(imgconv::PlaneCount(format), 1); ++p) {
       const imgconv::PlaneSize size = SizeOf(p);
       const int64_t pitch = size.row_bytes + gap * (p + 1);
