@@ -11,6 +11,7 @@
 #include "api/objects.h"
 #include "api/people.h"
 #include "api/video_algorithm.h"
+#include "support/edge_picture.h"
 
 namespace {
 
@@ -157,6 +158,26 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
     std::vector<int32_t>& same = expected[told];
     if (same.empty()) same = Process(Make(told), family, BELVISTA_NV21);
     ASSERT_TRUE(Process(object, family, BELVISTA_NV21) == same) << all;
+  }
+}
+
+// Nor read there: a camera's buffer may end with the memory.
+TEST_F(ImageCalls, WriteNothingBehindAPicture) {
+  const People people(160, 122, 200, {0, 2, 4});
+  const Object object = Make({1, 50, 0, 1});
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_NV12, BELVISTA_YUYV, BELVISTA_I420, BELVISTA_BGR888,
+                                BELVISTA_RGBA8888, BELVISTA_RGB565}) {
+    const std::vector<int32_t> expected = Process(object, people, format);
+    const TestPicture shot = people.Shot(format);
+    const EdgePicture source(format, 160, 122);
+    EdgePicture destination(format, 160, 122), other(format == BELVISTA_NV21 ? BELVISTA_YV12 : BELVISTA_NV21, 160, 122);
+    imgconv::CopyRows(shot.desc, source.desc);
+    for (ImageDesc* to : {&destination.desc, &other.desc})
+      EXPECT_EQ(object->Process(&source.desc, to, nullptr, nullptr, nullptr, 0), 0);
+    TestPicture result(format, 160, 122, 0, 1);
+    imgconv::CopyRows(destination.desc, result.desc);
+    const std::vector<uint8_t> pixels = result.Pixels();
+    EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), expected.begin() + 1)) << std::hex << format;
   }
 }
 

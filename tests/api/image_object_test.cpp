@@ -373,6 +373,39 @@ TEST(ImageObject, LooksForAGpuAtOnce) {
   nngpu::UseOpenCl(nullptr);
 }
 
+// Its driver takes a while to start and holds memory.
+TEST(ImageObjectSlow, HoldsTheGpuFromInitToUninit) {
+  using nngpu::Handle;
+  static const nngpu::OpenClApi* const driver = nngpu::LoadOpenCl();
+  if (driver == nullptr) GTEST_SKIP() << "no OpenCL here";
+  static int opened = 0, closed = 0;
+  nngpu::OpenClApi counting = *driver;
+  counting.GetDeviceIDs = [](Handle platform, uint64_t, uint32_t count, Handle* devices, uint32_t* found) {
+    return driver->GetDeviceIDs(platform, 0xFFFFFFFF, count, devices, found);  // whatever there is, for a GPU
+  };
+  counting.CreateContext = [](const intptr_t* hints, uint32_t count, const Handle* devices, void* tell, void* user,
+                              int32_t* code) {
+    const Handle context = driver->CreateContext(hints, count, devices, tell, user, code);
+    opened += context != nullptr;
+    return context;
+  };
+  counting.ReleaseContext = [](Handle context) { return ++closed, driver->ReleaseContext(context); };
+  nngpu::UseOpenCl(&counting);
+  const NetworkDouble network(MarkLeft);
+  const FaceFindings found = QuietFace();
+  const Object object = Make(&found);
+  const int at_once = opened;
+  for (int photo = 0; photo < 2; ++photo) {
+    TestPicture picture(BELVISTA_NV21, 64, 64, 0, 1);
+    EXPECT_EQ(Process(object, picture, picture), 0);
+    EXPECT_EQ(closed, 0);
+  }
+  EXPECT_EQ(opened, at_once);
+  EXPECT_EQ(object->Uninit(), 0);
+  EXPECT_EQ(closed, opened);
+  nngpu::UseOpenCl(nullptr);
+}
+
 TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   FaceFindings found;
   const auto run = [&](const Object& object, int32_t brightness) {

@@ -17,6 +17,7 @@
 #include "pixels/view.h"
 #include "platform/log.h"
 #include "platform/memory.h"
+#include "support/threads.h"
 
 namespace {
 
@@ -44,6 +45,7 @@ int64_t KiB([[maybe_unused]] std::string_view line) {
 TEST(PortraitSlow, IsFoundAndRetouched) {
   const Picture before = test::Scaled(test::Portrait(), 2);
   Picture after = before;
+  const StackSize as_on_phones(1 << 20);
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   const int64_t memory = KiB("Anonymous:");
@@ -52,7 +54,10 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   ImageDesc picture = DescOf(&after);
   FaceList faces = {};
   FaceAttrList attributes = {};
-  EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
+  std::thread other([&] {  // than the one that started the object
+    EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
+  });
+  other.join();
   EXPECT_NE(KiB("LazyFree:"), 0);  // or phones end an application that waits for its next photo
   ASSERT_EQ(faces.count, 1u);
   const FaceRect& box = faces.rect[0];

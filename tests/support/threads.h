@@ -1,4 +1,4 @@
-// How many threads this process has, for tests that look for threads left behind; and a time without new ones.
+// How many threads this process has, for tests that look for threads left behind; and what new ones get.
 #pragma once
 
 #include <pthread.h>
@@ -22,19 +22,24 @@ inline int SettledThreadCount() {
   return count;
 }
 
-// While it lives no thread can start, as where an application has reached its limit: none has room for such a stack.
-class NoNewThreads {
+// Threads that start while it lives get stacks of this size.
+class StackSize {
  public:
-  NoNewThreads() {
+  explicit StackSize(size_t bytes) {
     pthread_getattr_default_np(&before_);
     pthread_attr_t attributes = before_;
-    pthread_attr_setstacksize(&attributes, size_t{1} << 60);
+    pthread_attr_setstacksize(&attributes, bytes);
     pthread_setattr_default_np(&attributes);
   }
-  ~NoNewThreads() { pthread_setattr_default_np(&before_); }
-  NoNewThreads(const NoNewThreads&) = delete;
-  NoNewThreads& operator=(const NoNewThreads&) = delete;
+  ~StackSize() { pthread_setattr_default_np(&before_); }
+  StackSize(const StackSize&) = delete;
+  StackSize& operator=(const StackSize&) = delete;
 
  private:
   pthread_attr_t before_;
+};
+
+// While it lives no thread can start, as where an application has reached its limit: none has room for such a stack.
+struct NoNewThreads : StackSize {
+  NoNewThreads() : StackSize(size_t{1} << 60) {}
 };
