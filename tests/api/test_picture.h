@@ -26,7 +26,8 @@ class TestPicture {
     desc.format = format;
     desc.width = width;
     desc.height = height;
-    desc.reserved = seed;  // may hold anything
+    desc.reserved = seed;  // may hold anything, as may the pitch of a plane that isn't there
+    std::fill_n(desc.pitch, 4, -1);
     for (int p = 0; p < std::max(imgconv::PlaneCount(format), 1); ++p) {
       const imgconv::PlaneSize size = SizeOf(p);
       const int64_t pitch = size.row_bytes + gap * (p + 1);
