@@ -430,9 +430,14 @@ TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   run(used, 0);
   EXPECT_EQ(used->GetFeatureLevel(214), 0);  // nobody got it
   EXPECT_TRUE(run(used, 100) == run(fresh, 100));
-  const int64_t blocks = g_new_blocks + platform::LiveHeapBlocks();
+  const auto held = [] {
+    const int file = dup(STDOUT_FILENO);  // the lowest number that is free
+    close(file);
+    return g_new_blocks + platform::LiveHeapBlocks() + file;
+  };
+  const int64_t before = held();
   run(used, 100);
-  EXPECT_EQ(g_new_blocks + platform::LiveHeapBlocks(), blocks);  // or the application would grow with every photo
+  EXPECT_EQ(held(), before);  // or the application would end after some hundred photos
   EXPECT_EQ(used->GetFeatureLevel(201), 5);
   EXPECT_EQ(used->GetFeatureLevel(214), 0);
   EXPECT_EQ(used->GetFeatureLevel(315), 1);
@@ -443,10 +448,10 @@ TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   run(used, 100);
   EXPECT_EQ(used->GetFeatureLevel(282), 70);
   EXPECT_EQ(used->Uninit(), 0);  // forgets the table, but no level
-  EXPECT_EQ(used->GetFeatureLevel(282), 70);
   TestPicture late(BELVISTA_NV21, 64, 64, 0, 5);
   EXPECT_EQ(Process(used, late, late), 5);
   EXPECT_EQ(used->Init(), 0);
+  EXPECT_EQ(used->GetFeatureLevel(282), 70);
   EXPECT_TRUE(run(used, 100) == run(fresh, 100));
 }
 
