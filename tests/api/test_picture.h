@@ -32,7 +32,7 @@ class TestPicture {
       const imgconv::PlaneSize size = SizeOf(p);
       const int64_t pitch = size.row_bytes + gap * (p + 1);
       planes_[p].assign(static_cast<size_t>(pitch * size.rows) + 128, kGuard);
-      desc.plane[p] = planes_[p].data() + 64;
+      desc.plane[p] = planes_[p].data() + 61;  // anywhere
       desc.pitch[p] = static_cast<int32_t>(pitch);
     }
     Each([&](uint8_t& value) { value = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 24); });
