@@ -169,8 +169,9 @@ TEST_F(ImageCalls, WriteNothingBehindAPicture) {
                                 BELVISTA_RGBA8888, BELVISTA_RGB565}) {
     const std::vector<int32_t> expected = Process(object, people, format);
     const TestPicture shot = people.Shot(format);
-    const EdgePicture source(format, 160, 122);
-    EdgePicture destination(format, 160, 122), other(format == BELVISTA_NV21 ? BELVISTA_YV12 : BELVISTA_NV21, 160, 122);
+    const EdgePicture source(format, 160, 122, 9);
+    EdgePicture destination(format, 160, 122, 6),
+        other(format == BELVISTA_NV21 ? BELVISTA_YV12 : BELVISTA_NV21, 160, 122);
     imgconv::CopyRows(shot.desc, source.desc);
     for (ImageDesc* to : {&destination.desc, &other.desc})
       EXPECT_EQ(object->Process(&source.desc, to, nullptr, nullptr, nullptr, 0), 0);
@@ -236,10 +237,13 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
       std::fill_n(source.desc.plane[0] + y * source.desc.pitch[0], 16, static_cast<uint8_t>(40 * frame.number));
     TestPicture destination(frame.format, 160, 122, 9, 1);
     const std::vector<uint8_t> pixels = source.Pixels();
+    const EdgePicture camera(frame.format, 160, 122, 9);  // takes its buffer back after the call
+    imgconv::CopyRows(source.desc, camera.desc);
     FaceList faces = {};
     faces.count = static_cast<uint32_t>(frame.number);
     std::copy_n(people.found.faces.rect, 3, faces.rect);
-    EXPECT_EQ(object->Process(&source.desc, &destination.desc, &faces, &faces, nullptr, 0), 0);
+    EXPECT_EQ(object->Process(&camera.desc, &destination.desc, &faces, &faces, nullptr, 0), 0);
+    imgconv::CopyRows(camera.desc, source.desc);
     EXPECT_TRUE(destination.GuardsHold());
     EXPECT_TRUE(source.Pixels() == pixels);
     std::vector<uint8_t> seen = destination.Pixels();
@@ -258,6 +262,12 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
       {"levels",
        [&] {
          for (int32_t id = FEATURE_SKIN_SMOOTHING; id <= FEATURE_WHOLE_PORTRAIT; ++id) object->SetFeatureLevel(id, 90);
+         object->SetMode(1);
+       }},
+      {"configuration",
+       [&] {
+         const uint32_t tone[] = {68, 1, 90, 0, 0, 0};  // automatic, which the table sets alone
+         EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(tone), sizeof tone, 0), 0);
        }},
       {"no configuration", [&] { EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0); }},
       {"reset", [&] { first = object->ResetPipeline() == 0; }},

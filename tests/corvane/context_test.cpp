@@ -73,6 +73,7 @@ TEST(Corvane, TheNetworksMaskIsNeverEmpty) {
   const CorvaneContext& context = *stage.context;
   EXPECT_GT(ValueAt(context.net_mask, stage, 0, 118, context.work_scale), 200);
   EXPECT_LT(context.net_mask.data[0], 50);
+  EXPECT_NE(context.pool, nullptr);  // or a frame would take longer
 }
 
 TEST(Corvane, NeedsFacesUnlessTheModeSaysOtherwise) {

@@ -9,10 +9,10 @@
 #include "belvista/belvista.h"
 #include "imgconv/formats.h"
 
-// A picture whose planes each end where no memory follows.
+// A picture whose planes each end where no memory follows, with `gap` bytes between rows and none behind the last.
 class EdgePicture {
  public:
-  EdgePicture(uint32_t format, int32_t width, int32_t height) {
+  EdgePicture(uint32_t format, int32_t width, int32_t height, int32_t gap = 0) {
     desc.format = format;
     desc.width = width;
     desc.height = height;
@@ -20,14 +20,15 @@ class EdgePicture {
     for (int p = 0; p < imgconv::PlaneCount(format); ++p) {
       const imgconv::PlaneSize size = imgconv::PayloadOf(format, width, height, p);
       // A plane of pairs of odd width has no place for half a pair.
-      const int64_t row = p > 0 && format >= 0x801 ? size.row_bytes / 2 * 2 : size.row_bytes, bytes = row * size.rows;
+      const int64_t row = p > 0 && format >= 0x801 ? size.row_bytes / 2 * 2 : size.row_bytes;
+      const int64_t bytes = (row + gap) * size.rows - gap;
       const int64_t whole = (bytes + page - 1) / page * page;
       auto* start = static_cast<uint8_t*>(
           mmap(nullptr, static_cast<size_t>(whole + page), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
       mprotect(start + whole, static_cast<size_t>(page), PROT_NONE);
       maps_[p] = {start, static_cast<size_t>(whole + page)};
       desc.plane[p] = start + whole - bytes;
-      desc.pitch[p] = static_cast<int32_t>(row);
+      desc.pitch[p] = static_cast<int32_t>(row) + gap;
       for (int64_t i = 0; i < bytes; ++i) desc.plane[p][i] = static_cast<uint8_t>(i * 7 + p);
     }
   }
