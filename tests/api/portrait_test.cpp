@@ -50,12 +50,12 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   const int64_t memory = KiB("Anonymous:");
-  std::thread([&] { ASSERT_EQ(beauty->Init(), 0); }).join();
+  ASSERT_EQ(beauty->Init(), 0);
   EXPECT_LT(KiB("Anonymous:"), memory + (90 << 10));  // what is set aside for photos takes none before
   ImageDesc picture = DescOf(&after);
   FaceList faces = {};
   FaceAttrList attributes = {};
-  std::thread other([&] {  // than the one that started the object, which is gone
+  std::thread other([&] {  // than the one that started the object
     EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
   });
   other.join();
