@@ -185,7 +185,7 @@ TEST_F(ImageCalls, WriteNothingBehindAPicture) {
 // The tracker may name the same people in another order in the next shot.
 TEST_F(ImageCalls, TheOrderOfFacesDoesNotCount) {
   constexpr int kFaces = 5;
-  const Object object = Make();
+  const Object object = Make({1, 0, 0, 0});  // without a model buffer, which only one feature needs
   for (const int32_t light : {100, 200}) {
     People people(320, 160, light, {0, 1, 4, 2, 3});
     FaceFindings& found = people.found;

@@ -444,6 +444,7 @@ TEST(ImageObject, OnePictureLeavesNoTraceInTheNext) {
   run(used, 100, 80);
   EXPECT_EQ(held(), before);  // or the application would end after some hundred photos
   EXPECT_EQ(used->GetFeatureLevel(201), 5);
+  EXPECT_EQ(used->GetFeatureLevel(311), -35);
   EXPECT_EQ(used->GetFeatureLevel(214), 0);
   EXPECT_EQ(used->GetFeatureLevel(315), 1);
 
@@ -500,7 +501,8 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   EXPECT_EQ(std::memcmp(other.desc.plane[0], source.desc.plane[0], 64 * 64), 0);
   found.brightness = 15;  // light enough
   found.faces.count = 3;
-  EXPECT_EQ(object->Process(&source.desc, &destination.desc, nullptr, &out, &attributes, 0), 0);
+  in.count = 0;  // the application knows of none
+  EXPECT_EQ(object->Process(&source.desc, &destination.desc, &in, &out, &attributes, 0), 0);
   EXPECT_EQ(out.count, 3u);
   EXPECT_EQ(attributes.count, 3u);
   engine::SetTestStep(nullptr);
@@ -539,6 +541,15 @@ TEST(ImageObject, ModelBuffer) {
   EXPECT_EQ(object->GetFeatureLevel(282), 70);                        // table and mode stay
   EXPECT_NE(heard.find("face 0: 154 landmarks"), std::string::npos);  // with those around the irises
   EXPECT_EQ(std::stoul(heard.substr(heard.rfind("flags ") + 6), nullptr, 16) & kFrameSmoothingMask, kFrameSmoothing2);
+  platform::FailAllocation(1);
+  EXPECT_EQ(object->SetModel(model.data(), 1000, 0), kErrorNoMemory);
+  platform::FailAllocation(0);
+  object->SetFeatureLevel(315, 1);
+  heard.clear();
+  Nimbrel_SetLogCallback([](const char* text) { heard = heard + text + "\n"; });
+  EXPECT_EQ(Process(object, picture, picture), 0);
+  Nimbrel_SetLogCallback(nullptr);
+  EXPECT_NE(heard.find("no model buffer"), std::string::npos);        // the last one is gone
   model.resize(kModelWeightBytes + kModelPlanes * kModelPlaneBytes);  // as large as applications have it
   EXPECT_EQ(object->SetModel(model.data(), static_cast<int32_t>(model.size()), 0), 2);
   EXPECT_EQ(object->Uninit(), 0);

@@ -26,7 +26,7 @@ TEST(ParamStore, LevelsAndStates) {
       {220, 9, 1, 9, STATE(eEyeLowerLash), 1},    {231, 0, 1, 0, STATE(eAutoSkinTone), 1},  // the tint isn't at 50
       {222, 5, 1, 5, STATE(eLipstick), 1},        {211, 5, 1, 5, STATE(eEyeShadow), 1},
       {243, 75, 0, 0, STATE(eSkinSoften), 2},     {202, 75, 0, 0, STATE(eSkinSoften), 2},
-      {315, 0, 0, 0, STATE(eBelvista), 2},
+      {315, 0, 0, 0, STATE(eBelvista), 2},        {203, 80, 0, 80, STATE(eSkinTone), 1},
   };
 #undef STATE
   for (const Case& c : kCases) {
