@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "api/image_algorithm.h"
 #include "api/objects.h"
@@ -76,16 +77,30 @@ class ImageCalls : public testing::Test {
     return object;
   }
 
-  // In place. The picture, and what the object tells about it. `fail`: the allocation that finds no memory.
+  // The picture, and what the object tells about it. `fail`: the allocation that finds no memory. Applications call in
+  // other ways each time: in place or not, with faces or without, from one thread or another. That must not show.
   std::vector<int32_t> Process(const Object& object, const People& people, uint32_t format, int64_t fail = 0) {
     next_ = people.found;
-    TestPicture picture = people.Shot(format);
-    FaceList faces = {};
+    const uint32_t way = ++calls_;
+    TestPicture source = people.Shot(format), other(format, people.drawn.width, people.drawn.height, 9, way);
+    const std::vector<uint8_t> pixels = source.Pixels();
+    TestPicture& picture = way % 2 == 0 ? source : other;
+    FaceList known = {}, faces = {};
+    known.count = way / 2 % 3 * 6;
     FaceAttrList attributes = {};
+    std::vector<int32_t> seen(1);
+    const auto process = [&] {
+      seen[0] = object->Process(&source.desc, &picture.desc, way % 3 == 0 ? nullptr : &known, &faces, &attributes,
+                                way % 4 * 90);
+    };
     platform::FailAllocation(fail);
-    std::vector<int32_t> seen = {object->Process(&picture.desc, &picture.desc, nullptr, &faces, &attributes, 0)};
+    if (way % 5 == 0)
+      std::thread(process).join();
+    else
+      process();
     platform::FailAllocation(0);
-    EXPECT_TRUE(picture.GuardsHold());
+    EXPECT_TRUE(source.GuardsHold() && other.GuardsHold());
+    EXPECT_TRUE(&picture == &source || source.Pixels() == pixels);
     EXPECT_TRUE(seen[0] <= 0 || faces.count + attributes.count == 0);  // no faces of a photo before
     for (const uint8_t value : picture.Pixels()) seen.push_back(value);
     for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(faces.rect[i].left);
@@ -102,6 +117,7 @@ class ImageCalls : public testing::Test {
  private:
   const NetworkDouble network_{SeeSkin};
   FaceFindings next_;
+  uint32_t calls_ = 0;
 };
 
 TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
