@@ -167,6 +167,9 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       if (id != FEATURE_SKIN_TONE_ROSINESS && id != FEATURE_BLEMISH_REMOVAL) wishful->SetFaceFeatureLevels(id, &levels);
     EXPECT_EQ(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21));
   }
+  const Object poor = Make({1, 50, 3, 1});  // a photo without memory takes nothing from the next
+  for (int64_t n = 1; n < 6; ++n) Process(poor, pair, BELVISTA_BGR888, n);
+  EXPECT_EQ(Process(poor, family, BELVISTA_NV21), Process(Make({1, 50, 3, 1}), family, BELVISTA_NV21));
   std::map<Told, std::vector<int32_t>> expected;
   std::string all;
   for (int step = 0; step < 24; ++step) {
@@ -189,6 +192,7 @@ TEST_F(ImageCalls, WriteNothingBehindAPicture) {
     EdgePicture destination(format, 160, 122, 6),
         other(format == BELVISTA_NV21 ? BELVISTA_YV12 : BELVISTA_NV21, 160, 122);
     imgconv::CopyRows(shot.desc, source.desc);
+    source.Protect();
     for (ImageDesc* to : {&destination.desc, &other.desc})
       EXPECT_EQ(object->Process(&source.desc, to, nullptr, nullptr, nullptr, 0), 0);
     TestPicture result(format, 160, 122, 0, 1);

@@ -154,7 +154,9 @@ TEST(Attributes, BabiesAreOneYearOld) {
   context.crop = FAN_CreateImage(nullptr, 60, 60, 3, face::kSampleBytes);
   uint8_t pixels[8 * 8 * 3] = {};
   const ImageDesc picture = {BELVISTA_BGR888, 8, 8, 0, {pixels}, {24}};
+  const int64_t blocks = platform::LiveHeapBlocks();
   const face::Estimate estimate = FaceAttr_EstimateFace(&context, face::LookAt(picture), 1, {2, 2, 6, 2});
+  EXPECT_EQ(blocks, platform::LiveHeapBlocks());
   EXPECT_EQ(1, estimate.gender);
   EXPECT_EQ(1, estimate.age);
 }

@@ -149,6 +149,32 @@ TEST_P(Workers, AllWakeUpWhenThereIsWorkForThem) {
 
 INSTANTIATE_TEST_SUITE_P(Threads, Workers, testing::Values(0, 1, 7), testing::PrintToStringParamName());
 
+// Two threads wait, each for a worker. Whoever's is done goes on, also when the other came first.
+TEST(WorkerWait, EndsWithTheOwnWork) {
+  platform::SetWorkerThreads(2);
+  {
+    const platform::WorkerLease lease;
+    std::promise<void> begun[2], may_end[2];
+    std::future<void> runs[2];
+    for (int i = 0; i < 2; ++i) {
+      runs[i] = std::async(std::launch::async, [&, i, begins = begun[i].get_future().share()] {
+        lease.Run(2, 1, [&, caller = std::this_thread::get_id()](int64_t) {
+          if (std::this_thread::get_id() == caller) return begins.wait();
+          begun[i].set_value();
+          may_end[i].get_future().wait();
+        });
+      });
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    may_end[1].set_value();
+    EXPECT_EQ(runs[1].wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    may_end[0].set_value();
+    runs[0].wait_for(std::chrono::seconds(1));
+    lease.Run(1, 0, [](int64_t) {});  // wakes who was forgotten
+  }
+  platform::SetWorkerThreads(-1);
+}
+
 // With one worker, as on two cores, both take jobs. The worker comes free only when the joining thread has begun.
 TEST(WorkerLimit, LeavesOutTheJoiningThread) {
   platform::SetWorkerThreads(1);

@@ -36,6 +36,11 @@ class EdgePicture {
     for (const auto& [start, size] : maps_)
       if (start != nullptr) munmap(start, size);
   }
+  // As a hardware buffer is that was locked for reading only.
+  void Protect() const {
+    for (const auto& [start, size] : maps_)
+      if (start != nullptr) mprotect(start, size - static_cast<size_t>(sysconf(_SC_PAGESIZE)), PROT_READ);
+  }
   ImageDesc desc{};
 
  private:
