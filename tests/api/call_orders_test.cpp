@@ -243,7 +243,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     SetTable(object.get(), {17, 20, 26}, level, idle);
   };
   const auto make = [&](int32_t table) {
-    Belvista_Video_Algorithm* made = nullptr;
+    auto* made = reinterpret_cast<Belvista_Video_Algorithm*>(64);  // whatever stood there
     EXPECT_EQ(Create_Belvista_Video_Algorithm(0, &made), 0);
     Object object(made);
     EXPECT_EQ(object->Init(), 0);

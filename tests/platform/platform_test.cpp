@@ -1,6 +1,4 @@
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/resource.h>
 
 #include <atomic>
 #include <chrono>
@@ -118,13 +116,6 @@ TEST_P(Workers, TenThousandSmallRunsFromTwoThreads) {
   many_runs();
   other.join();
   EXPECT_EQ(failures, 0);
-}
-
-// What the system knows of this thread: its priority, and the processor's cores that it may use.
-std::pair<int, int> Rank() {
-  cpu_set_t cores = {};
-  sched_getaffinity(0, sizeof cores, &cores);
-  return {getpriority(PRIO_PROCESS, 0), CPU_COUNT(&cores)};
 }
 
 // Each job waits until as many run as there are threads, and then once more: who has done one takes another. After the

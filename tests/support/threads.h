@@ -2,11 +2,14 @@
 #pragma once
 
 #include <pthread.h>
+#include <sched.h>
+#include <sys/resource.h>
 
 #include <chrono>
 #include <filesystem>
 #include <iterator>
 #include <thread>
+#include <utility>
 
 // The system takes a moment to forget a joined thread: counts until the number has held for 50 ms. The thread sanitiser
 // starts a thread of its own beside a program's first, so one is started here.
@@ -20,6 +23,13 @@ inline int SettledThreadCount() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return count;
+}
+
+// What the system knows of this thread: its priority, and the processor's cores that it may use.
+inline std::pair<int, int> Rank() {
+  cpu_set_t cores = {};
+  sched_getaffinity(0, sizeof cores, &cores);
+  return {getpriority(PRIO_PROCESS, 0), CPU_COUNT(&cores)};
 }
 
 // Threads that start while it lives get stacks of this size.
