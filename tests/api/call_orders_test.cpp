@@ -251,19 +251,30 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     return object;
   };
   const People people(160, 122, 128, {0, 1, 2});
+  uint32_t calls_made = 0;
   const auto process = [&](const Object& object, const Frame& frame) {
     const TestPicture source = people.Shot(frame.format);
     for (int y = 0; y < 8; ++y)  // skin stays: its mask follows the frames slowly
       std::fill_n(source.desc.plane[0] + y * source.desc.pitch[0], 16, static_cast<uint8_t>(40 * frame.number));
     TestPicture destination(frame.format, 160, 122, 9, 1);
     const std::vector<uint8_t> pixels = source.Pixels();
-    const EdgePicture camera(frame.format, 160, 122, 9);  // takes its buffer back after the call
+    EdgePicture camera(frame.format, 160, 122, 9);  // takes its buffer back after the call
     imgconv::CopyRows(source.desc, camera.desc);
-    FaceList faces = {};
-    faces.count = static_cast<uint32_t>(frame.number);
-    std::copy_n(people.found.faces.rect, 3, faces.rect);
-    EXPECT_EQ(object->Process(&camera.desc, &destination.desc, &faces, &faces, nullptr, 0), 0);
-    imgconv::CopyRows(camera.desc, source.desc);
+    FaceList known = {}, faces = {};
+    known.count = static_cast<uint32_t>(frame.number);
+    std::copy_n(people.found.faces.rect, 3, known.rect);
+    const uint32_t way = ++calls_made;  // in place or not, and on other threads, which must not show
+    const bool in_place = way % 2 == 0;
+    const auto submit = [&] {
+      EXPECT_EQ(object->Process(&camera.desc, in_place ? &camera.desc : &destination.desc, &known, &faces, nullptr,
+                                way % 4 * 90),
+                0);
+    };
+    if (way % 3 == 0)
+      std::thread(submit).join();
+    else
+      submit();
+    imgconv::CopyRows(camera.desc, in_place ? destination.desc : source.desc);
     EXPECT_TRUE(destination.GuardsHold());
     EXPECT_TRUE(source.Pixels() == pixels);
     std::vector<uint8_t> seen = destination.Pixels();
