@@ -31,6 +31,7 @@ Result Count(EngineContext*, VideoFrame& frame) {
   const int number = frame.picture.plane[0][0];
   ++frame.picture.plane[0][1];
   if (number == failing_frame && failure == kErrorNoMemory) throw std::bad_alloc();
+  if (number == failing_frame && failure == kErrorGeneral) throw number;
   return number == failing_frame ? failure.load() : 0;
 }
 Result CountAgain(EngineContext*, VideoFrame& frame) {
@@ -78,7 +79,13 @@ TEST(VideoObject, ReturnsTheFrameBeforeInOrder) {
 }
 
 TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
-  const Object object = Make(kCounting, false);
+  constexpr VideoStage kSlow[] = {{"slow",  // frames are still worked on when the next ones come
+                                   [](EngineContext* engine, VideoFrame& frame) -> Result {
+                                     std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                                     return Count(engine, frame);
+                                   }},
+                                  {"count again", CountAgain}};
+  const Object object = Make(kSlow, false);
   EXPECT_EQ(object->ResetPipeline(), 0);  // nothing is on its way
   ASSERT_EQ(object->Init(), 0);
   EXPECT_EQ(object->ResetPipeline(), 0);  // still nothing
@@ -142,7 +149,7 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
 
 TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
   failing_frame = 2;
-  for (const int code : {-77, kErrorNoMemory}) {
+  for (const int code : {-77, kErrorNoMemory, kErrorGeneral}) {
     failure = code;
     const Object object = Make();
     TestPicture out = Frame(0);
@@ -565,7 +572,7 @@ TEST(VideoObject, RestsBetweenFrames) {
   spent += std::clock();
   EXPECT_EQ(out.desc.plane[0][0], 1);  // it was waited for
   EXPECT_LT(spent, CLOCKS_PER_SEC / 25);
-  EXPECT_LT(pauses(), paused + 30);  // who looks again and again for work keeps the processor awake
+  EXPECT_LT(pauses(), paused + 12);  // who looks again and again for work keeps the processor awake
 }
 
 // While another object starts and ends, too.
