@@ -318,9 +318,9 @@ TEST(ImageObject, WritesRgbInAnotherOrderWithoutLoss) {
 
 // The application's buffer may take the result whatever its format is.
 TEST(ImageObject, WritesAnotherFormatInPlace) {
-  constexpr int kSide = 32;
-  constexpr uint32_t kFormats[] = {BELVISTA_NV21, BELVISTA_YUYV,   BELVISTA_I420,
-                                   BELVISTA_I444, BELVISTA_RGB565, BELVISTA_RGBA8888};
+  constexpr int kSide = 33;
+  constexpr uint32_t kFormats[] = {BELVISTA_NV21,   BELVISTA_YUYV,     BELVISTA_I420,    BELVISTA_I444,
+                                   BELVISTA_RGB565, BELVISTA_BGRA8888, BELVISTA_RGBA8888};
   const NetworkDouble network(MarkLeft);
   const auto lay = [](uint32_t format, uint8_t* at) {
     ImageDesc picture = {format, kSide, kSide, 0, {}, {}};
