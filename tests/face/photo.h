@@ -63,8 +63,8 @@ inline Picture Man() {
   return man;
 }
 
-// The picture as a camera would hand it over. Planes lie in buffers of their own, each with another gap behind its
-// rows.
+// The picture as a camera would hand it over. Planes lie in buffers of their own, chroma not behind luma, each with
+// another gap behind its rows.
 struct CameraPicture {
   CameraPicture(const Picture& photo, uint32_t format) {
     ImageDesc source{};
@@ -76,7 +76,7 @@ struct CameraPicture {
     desc = source;
     desc.format = format;
     const int width = (photo.width + 1) & ~1;  // an odd last column gets chroma, too, and an odd last row
-    for (int p = 0; p < imgconv::PlaneCount(format); ++p) {
+    for (int p = imgconv::PlaneCount(format) - 1; p >= 0; --p) {
       const imgconv::PlaneSize size = imgconv::PayloadOf(format, width, photo.height + 1, p);
       desc.pitch[p] = static_cast<int32_t>(size.row_bytes) + 24 - 8 * p;
       planes[p].resize(static_cast<size_t>(desc.pitch[p] * size.rows));
