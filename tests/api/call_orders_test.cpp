@@ -114,15 +114,21 @@ class ImageCalls : public testing::Test {
     return seen;
   }
 
+  FaceFindings next_;  // of the next picture
+
  private:
   const NetworkDouble network_{SeeSkin};
-  FaceFindings next_;
   uint32_t calls_ = 0;
 };
 
 TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
   const People family(160, 120, 128, {0, 1, 2}), pair(96, 132, 200, {2, 3}), nobody(64, 48, 0, {}),
       dark(64, 64, 9, {0}), child(96, 96, 128, {4});
+  People evening = family, strangers(160, 120, 128, {3, 4, 2});  // of people as old, but paler
+  for (uint8_t& value : evening.drawn.bgr) value /= 2;
+  std::copy_n(family.found.age, 3, strangers.found.age);
+  std::copy_n(family.found.gender, 3, strangers.found.gender);
+  std::fill_n(strangers.found.skin, 3, 0xE0C8C0);
   const Object object = Make();
   std::mt19937 random(3);
   Told told;
@@ -155,6 +161,16 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       {"no memory", [&] { Process(object, pair, BELVISTA_BGR888, 1 + static_cast<int64_t>(random() % 30)); }},
   };
   const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
+  const Object another = Make({1, 50, 3, 1});       // is told otherwise
+  TestPicture camera = family.Shot(BELVISTA_NV21);  // fills one buffer with photo after photo
+  for (const People& people : {strangers, evening, family}) {
+    next_ = people.found;
+    imgconv::CopyRows(people.Shot(BELVISTA_NV21).desc, camera.desc);
+    EXPECT_EQ(object->Process(&camera.desc, &camera.desc, nullptr, nullptr, nullptr, 0), 0);
+    const std::vector<uint8_t> pixels = camera.Pixels();
+    const std::vector<int32_t> alone = Process(Make(), people, BELVISTA_NV21);
+    EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), alone.begin() + 1));
+  }
   for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
     EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
   const Object glossy = Make();
@@ -167,9 +183,14 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       if (id != FEATURE_SKIN_TONE_ROSINESS && id != FEATURE_BLEMISH_REMOVAL) wishful->SetFaceFeatureLevels(id, &levels);
     EXPECT_EQ(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21));
   }
+  EXPECT_EQ(glossy->SetModel(nullptr, 0, 0), 2);  // takes the light from the nose
+  EXPECT_EQ(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
   const Object poor = Make({1, 50, 3, 1});  // a photo without memory takes nothing from the next
   for (int64_t n = 1; n < 6; ++n) Process(poor, pair, BELVISTA_BGR888, n);
   EXPECT_EQ(Process(poor, family, BELVISTA_NV21), Process(Make({1, 50, 3, 1}), family, BELVISTA_NV21));
+  const int64_t blocks = platform::LiveHeapBlocks();
+  EXPECT_EQ(Process(poor, family, BELVISTA_NV21)[0], 0);
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);  // nor does one with all there is
   std::map<Told, std::vector<int32_t>> expected;
   std::string all;
   for (int step = 0; step < 24; ++step) {
@@ -193,7 +214,7 @@ TEST_F(ImageCalls, WriteNothingBehindAPicture) {
         other(format == BELVISTA_NV21 ? BELVISTA_YV12 : BELVISTA_NV21, 160, 122);
     imgconv::CopyRows(shot.desc, source.desc);
     source.Protect();
-    for (ImageDesc* to : {&destination.desc, &other.desc})
+    for (ImageDesc* to : {&other.desc, &destination.desc})
       EXPECT_EQ(object->Process(&source.desc, to, nullptr, nullptr, nullptr, 0), 0);
     TestPicture result(format, 160, 122, 0, 1);
     imgconv::CopyRows(destination.desc, result.desc);

@@ -311,6 +311,7 @@ TEST(ImageObject, WritesRgbInAnotherOrderWithoutLoss) {
       expect_colours(destination.desc);
       ImageDesc in_place = source.desc;
       in_place.format = to.format;
+      if (to.format != from.format) in_place.plane[0] += 4;  // may overlap in part
       EXPECT_EQ(object->Process(&source.desc, &in_place, nullptr, nullptr, nullptr, 0), 0);
       expect_colours(in_place);
     }
@@ -534,6 +535,9 @@ TEST(ImageObject, ModelBuffer) {
   EXPECT_EQ(object->SetModel(model.data(), 1000, 0), 2);
   EXPECT_NE(heard.find("creating an engine, model buffer of 1000 bytes"), std::string::npos);
   EXPECT_EQ(object->GetFeatureLevel(201), 0);
+  object->SetFeatureLevel(201, 44);
+  EXPECT_EQ(object->SetModel(model.data(), 1000, 0), 2);  // the same once more
+  EXPECT_EQ(object->GetFeatureLevel(201), 0);
   EXPECT_EQ(object->SetModel(model.data(), 10, 0), 2);
   EXPECT_STREQ(object->GetVersion()->version_text, "Belvista 6.0.12523.480104");  // the object's, not the engine's
   EXPECT_EQ(object->SetReserved(0), 2);
@@ -724,8 +728,10 @@ struct SlowFindings : Findings {
 
 TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
   const NetworkDouble network(MarkLeft);
-  const FaceFindings found = OneFace(200);
+  FaceFindings found = OneFace(200);
   const Object object(new Belvista_Image_Algorithm_Imp(std::make_unique<SlowFindings>(&found)));
+  static Belvista_Algorithm* busy;
+  busy = object.get();
   EXPECT_EQ(object->Init(), 0);
   std::atomic<bool> stop{false};
   std::thread setter([&] {
@@ -745,6 +751,7 @@ TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
   });
   engine::SetTestStep([](ImageDesc&) {
     ExpectSetterGoesOn();
+    busy->SetFeatureLevel(FEATURE_WHOLE_PORTRAIT, 1);
     engine::SetTestStep(nullptr);
     static std::future<void> other;  // nor does another object wait
     other = std::async(std::launch::async, [] {
@@ -760,6 +767,10 @@ TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
   }
   stop = true;
   setter.join();
+  found = OneFace(10);  // in the dark gets what was set meanwhile
+  TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
+  EXPECT_EQ(Process(object, picture, picture), 0);
+  EXPECT_EQ(object->GetFeatureLevel(FEATURE_WHOLE_PORTRAIT), 1);
 }
 
 TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {

@@ -3,6 +3,8 @@
 
 #ifdef BELVISTA_PHOTOS
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -20,6 +22,7 @@
 #include "platform/log.h"
 #include "platform/memory.h"
 #include "platform/workers.h"
+#include "support/edge_picture.h"
 #include "support/threads.h"
 
 namespace {
@@ -45,6 +48,16 @@ int64_t KiB([[maybe_unused]] std::string_view line, [[maybe_unused]] const char*
   return -1;
 }
 
+// The system takes what it was offered, as from an application that waits in the background.
+void TakeOfferedMemory() {
+  std::ifstream file("/proc/self/maps");
+  for (std::string line; std::getline(file, line);) {
+    char* next = nullptr;
+    const uintptr_t start = std::strtoul(line.c_str(), &next, 16), end = std::strtoul(next + 1, nullptr, 16);
+    if (line.find(" rw-p ") != std::string::npos) madvise(reinterpret_cast<void*>(start), end - start, MADV_PAGEOUT);
+  }
+}
+
 TEST(PortraitSlow, IsFoundAndRetouched) {
   const Picture before = test::Scaled(test::Portrait(), 2);
   Picture after = before, large(4500, 3000, 0xC0B0A0);
@@ -55,10 +68,13 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   ASSERT_EQ(beauty->Init(), 0);
   FaceList faces = {};
+  FaceAttrList attributes = {};
   std::thread other([&] {  // than the one that started the object
     for (Picture* photo : {&large, &after}) {
+      TakeOfferedMemory();
       ImageDesc picture = DescOf(photo);
-      EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, nullptr, 0), 0);
+      EXPECT_EQ(beauty->Process(&picture, &picture, nullptr, &faces, &attributes, 0), 0);
+      EXPECT_GT(attributes.age[0], 25u);
     }
   });
   other.join();
@@ -193,10 +209,13 @@ TEST(PortraitSlow, EverybodyIsSeenAsTheyLie) {
   analysis->Stop();
   ASSERT_EQ(analysis->Start(), 0);  // everything is there again
   FaceFindings found;
-  Picture other = row;  // first another photo of this size: one woman five times, upside down
+  Picture other = row;  // before, another photo of this size: one woman five times, upside down
   for (int i = 0; i < 5; ++i) Paste(&other, Turned(Crop(row, 0, 0, kSide, kSide), 3), i * kSide, 0);
-  for (const Picture* photo : {&other, &row})
+  int64_t blocks = 0;
+  for (const Picture* photo : {&row, &other, &row}) {
+    if (photo == &other) blocks = platform::LiveHeapBlocks();
     ASSERT_EQ(analysis->Find(test::CameraPicture(*photo, BELVISTA_NV21).desc, 0, &found), 0);
+  }
   ASSERT_EQ(found.faces.count, 5);
   int leaning = 0, between = 0;  // not rounded to quarter turns, nor to decades
   for (int i = 0; i < 5; ++i) {
@@ -232,6 +251,7 @@ TEST(PortraitSlow, EverybodyIsSeenAsTheyLie) {
   EXPECT_NEAR(found.light, found.brightness, 3);
   ASSERT_EQ(analysis->Find(test::CameraPicture(Picture(640, 480, 0x969696), BELVISTA_NV21).desc, 0, &found), 0);
   EXPECT_EQ(found.faces.count, 0);
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);  // no photo keeps memory
 }
 
 // Heads lean a little to one side or the other, by an eye that is moved; then the face turns out to be none.
@@ -258,9 +278,11 @@ TEST(FaceAnalysis, AnswersAsItsHeaderSays) {
   EXPECT_LE(*rolls.rbegin(), 359);
 
   // An application takes hundreds of photos before it stops.
-  const TestPicture small(BELVISTA_NV21, 64, 64, 0, 1);
-  for (uint32_t photo = 0; photo < 200; ++photo)  // turned in any way, also in ways that there are not
-    ASSERT_EQ(analysis->Find(small.desc, 0u - 45 * photo, &found), 0) << photo;
+  std::unique_ptr<EdgePicture> shot;                // the camera takes the one before back
+  for (uint32_t photo = 0; photo < 200; ++photo) {  // turned in any way, also in ways that there are not
+    shot = std::make_unique<EdgePicture>(BELVISTA_NV21, 64, 64);
+    ASSERT_EQ(analysis->Find(shot->desc, 0u - 45 * photo, &found), 0) << photo;
+  }
   EXPECT_EQ(found.faces.count, 1);
   // They may have 200 megapixels, of which only those that are read take memory here.
   constexpr int kWidth = 16320, kHeight = 12240;
