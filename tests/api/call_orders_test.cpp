@@ -114,6 +114,8 @@ class ImageCalls : public testing::Test {
     return seen;
   }
 
+  const People family{160, 120, 128, {0, 1, 2}}, pair{96, 132, 200, {2, 3}}, nobody{64, 48, 0, {}},
+      dark{64, 64, 9, {0}}, child{96, 96, 128, {4}};
   FaceFindings next_;  // of the next picture
 
  private:
@@ -122,13 +124,6 @@ class ImageCalls : public testing::Test {
 };
 
 TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
-  const People family(160, 120, 128, {0, 1, 2}), pair(96, 132, 200, {2, 3}), nobody(64, 48, 0, {}),
-      dark(64, 64, 9, {0}), child(96, 96, 128, {4});
-  People evening = family, strangers(160, 120, 128, {3, 4, 2});  // of people as old, but paler
-  for (uint8_t& value : evening.drawn.bgr) value /= 2;
-  std::copy_n(family.found.age, 3, strangers.found.age);
-  std::copy_n(family.found.gender, 3, strangers.found.gender);
-  std::fill_n(strangers.found.skin, 3, 0xE0C8C0);
   const Object object = Make();
   std::mt19937 random(3);
   Told told;
@@ -160,37 +155,6 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       {"grey", [&] { EXPECT_EQ(Process(object, pair, BELVISTA_GREY)[0], 3); }},
       {"no memory", [&] { Process(object, pair, BELVISTA_BGR888, 1 + static_cast<int64_t>(random() % 30)); }},
   };
-  const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
-  const Object another = Make({1, 50, 3, 1});       // is told otherwise
-  TestPicture camera = family.Shot(BELVISTA_NV21);  // fills one buffer with photo after photo
-  for (const People& people : {strangers, evening, family}) {
-    next_ = people.found;
-    imgconv::CopyRows(people.Shot(BELVISTA_NV21).desc, camera.desc);
-    EXPECT_EQ(object->Process(&camera.desc, &camera.desc, nullptr, nullptr, nullptr, 0), 0);
-    const std::vector<uint8_t> pixels = camera.Pixels();
-    const std::vector<int32_t> alone = Process(Make(), people, BELVISTA_NV21);
-    EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), alone.begin() + 1));
-  }
-  for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
-    EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
-  const Object glossy = Make();
-  glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
-  EXPECT_NE(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
-  for (const People& people : {family, child}) {  // other levels are no more than a wish
-    const Object wishful = Make();
-    FeatureLevels levels = {{90, 90, 90}, static_cast<uint32_t>(people.found.faces.count)};
-    for (int32_t id = FEATURE_SKIN_SMOOTHING; id < FEATURE_WHOLE_PORTRAIT_LEVEL; ++id)
-      if (id != FEATURE_SKIN_TONE_ROSINESS && id != FEATURE_BLEMISH_REMOVAL) wishful->SetFaceFeatureLevels(id, &levels);
-    EXPECT_EQ(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21));
-  }
-  EXPECT_EQ(glossy->SetModel(nullptr, 0, 0), 2);  // takes the light from the nose
-  EXPECT_EQ(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
-  const Object poor = Make({1, 50, 3, 1});  // a photo without memory takes nothing from the next
-  for (int64_t n = 1; n < 6; ++n) Process(poor, pair, BELVISTA_BGR888, n);
-  EXPECT_EQ(Process(poor, family, BELVISTA_NV21), Process(Make({1, 50, 3, 1}), family, BELVISTA_NV21));
-  const int64_t blocks = platform::LiveHeapBlocks();
-  EXPECT_EQ(Process(poor, family, BELVISTA_NV21)[0], 0);
-  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);  // nor does one with all there is
   std::map<Told, std::vector<int32_t>> expected;
   std::string all;
   for (int step = 0; step < 24; ++step) {
@@ -199,6 +163,50 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
     if (same.empty()) same = Process(Make(told), family, BELVISTA_NV21);
     ASSERT_TRUE(Process(object, family, BELVISTA_NV21) == same) << all;
   }
+}
+
+TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
+  const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
+  for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
+    EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
+  const Object glossy = Make();
+  glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
+  EXPECT_NE(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
+  for (const People& people : {family, child}) {
+    const Object wishful = Make();
+    FeatureLevels levels = {{90, 90, 90}, static_cast<uint32_t>(people.found.faces.count)};
+    for (int32_t id = FEATURE_SKIN_SMOOTHING; id < FEATURE_WHOLE_PORTRAIT_LEVEL; ++id)
+      if (id != FEATURE_SKIN_TONE_ROSINESS && id != FEATURE_BLEMISH_REMOVAL) wishful->SetFaceFeatureLevels(id, &levels);
+    EXPECT_EQ(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21));
+  }
+  EXPECT_EQ(glossy->SetModel(nullptr, 0, 0), 2);  // takes the light from the nose
+  EXPECT_EQ(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
+}
+
+// The camera fills one buffer with photo after photo, while another object is told otherwise.
+TEST_F(ImageCalls, NothingIsKeptOfThePhotoBefore) {
+  People evening = family, strangers(160, 120, 128, {3, 4, 2});  // of people as old, but paler
+  for (uint8_t& value : evening.drawn.bgr) value /= 2;
+  std::copy_n(family.found.age, 3, strangers.found.age);
+  std::copy_n(family.found.gender, 3, strangers.found.gender);
+  std::fill_n(strangers.found.skin, 3, 0xE0C8C0);
+  const Object object = Make(), another = Make({1, 50, 3, 1});
+  TestPicture camera = family.Shot(BELVISTA_NV21);
+  for (const People& people : {strangers, evening, family}) {
+    next_ = people.found;
+    imgconv::CopyRows(people.Shot(BELVISTA_NV21).desc, camera.desc);
+    EXPECT_EQ(object->Process(&camera.desc, &camera.desc, nullptr, nullptr, nullptr, 0), 0);
+    const std::vector<uint8_t> pixels = camera.Pixels();
+    const std::vector<int32_t> alone = Process(Make(), people, BELVISTA_NV21);
+    EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), alone.begin() + 1));
+  }
+
+  // Nor does a photo without memory take anything from the next.
+  for (int64_t n = 1; n < 6; ++n) Process(another, pair, BELVISTA_BGR888, n);
+  EXPECT_EQ(Process(another, family, BELVISTA_NV21), Process(Make({1, 50, 3, 1}), family, BELVISTA_NV21));
+  const int64_t blocks = platform::LiveHeapBlocks();
+  EXPECT_EQ(Process(another, family, BELVISTA_NV21)[0], 0);
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
 
 // Nor read there: a camera's buffer may end with the memory.
