@@ -99,7 +99,11 @@ TEST(PortraitSlow, TakesLittleMemory) {
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   const int64_t memory = KiB("Anonymous:");
   ASSERT_EQ(beauty->Init(), 0);
+  Belvista_Video_Algorithm* preview = nullptr;
+  ASSERT_EQ(Create_Belvista_Video_Algorithm(0, &preview), 0);
+  EXPECT_EQ(preview->Init(), 0);
   EXPECT_LT(KiB("Anonymous:"), memory + (90 << 10));  // what is set aside for photos takes none before
+  EXPECT_EQ(preview->Release(), 0u);
   for (ImageDesc photo : {DescOf(&wall), camera}) {
     const auto peak = [] { return KiB("VmHWM:", "/proc/self/status"); };
     const int64_t kept = KiB("Anonymous:") - KiB("LazyFree:");

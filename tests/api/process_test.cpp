@@ -13,6 +13,7 @@
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <new>
 #include <string>
@@ -25,12 +26,13 @@
 #include "face/photo.h"
 #include "nn/gpu/device/opencl_api.h"
 #include "platform/log.h"
+#include "support/threads.h"
 
 namespace {
 
 // What belongs to the process or to the thread that calls.
 std::vector<std::string> Settings() {
-  std::vector<std::string> found = {std::setlocale(LC_ALL, nullptr)};
+  std::vector<std::string> found = {std::setlocale(LC_ALL, nullptr), std::filesystem::current_path().string()};
   for (char** entry = environ; *entry != nullptr; ++entry) found.push_back(*entry);
   for (const char* file : {"/proc/self/limits", "/proc/thread-self/status"}) {
     std::ifstream lines(file);
@@ -55,9 +57,9 @@ std::vector<std::string> Settings() {
 struct Last {
   ~Last() {
     if (image == nullptr) return;
+    const NoNewThreads limit;  // as in applications that have many
     Retouch();
-    image->Release();
-    video->Release();
+    if (image->Release() + video->Release() != 0) std::abort();
   }
   void Start() {
     photo = test::Woman();

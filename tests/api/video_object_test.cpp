@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -28,6 +29,7 @@ using Object = std::unique_ptr<Belvista_Video_Algorithm_Imp, Releaser>;
 std::atomic<int> failing_frame{-1}, failure{0};
 Result Count(EngineContext*, VideoFrame& frame) {
   EXPECT_EQ(getpriority(PRIO_PROCESS, 0), getpriority(PRIO_PROCESS, static_cast<id_t>(getpid())));  // the application's
+  EXPECT_EQ(sched_getscheduler(0), sched_getscheduler(getpid()));
   const int number = frame.picture.plane[0][0];
   ++frame.picture.plane[0][1];
   if (number == failing_frame && failure == kErrorNoMemory) throw std::bad_alloc();
@@ -43,7 +45,7 @@ constexpr VideoStage kCounting[] = {{"count", Count}, {"count again", CountAgain
 Object Make(std::span<const VideoStage> stages = kCounting, bool init = true) {
   Object object(new Belvista_Video_Algorithm_Imp(stages));
   if (init) {
-    const std::pair<int, int> rank = Rank();
+    const auto rank = Rank();
     EXPECT_EQ(object->Init(), 0);
     EXPECT_EQ(Rank(), rank);  // the application's thread keeps its own
   }
@@ -501,6 +503,8 @@ TEST(VideoObject, LeavesSignalsToAnApplicationThatWaitsForThem) {
   {
     const platform::SignalsHeldBack as_in_threads;
     pthread_sigmask(SIG_BLOCK, nullptr, &before);
+    for (const int other : {SIGALRM, SIGCHLD, SIGINT, SIGIO, SIGTERM, SIGUSR2})
+      EXPECT_TRUE(sigismember(&before, other));
     for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGPROF})
       EXPECT_FALSE(sigismember(&before, fault));  // or the application's crash handler would not hear of one
   }

@@ -5,11 +5,11 @@
 #include <sched.h>
 #include <sys/resource.h>
 
+#include <array>
 #include <chrono>
 #include <filesystem>
 #include <iterator>
 #include <thread>
-#include <utility>
 
 // The system takes a moment to forget a joined thread: counts until the number has held for 50 ms. The thread sanitiser
 // starts a thread of its own beside a program's first, so one is started here.
@@ -25,11 +25,11 @@ inline int SettledThreadCount() {
   return count;
 }
 
-// What the system knows of this thread: its priority, and the processor's cores that it may use.
-inline std::pair<int, int> Rank() {
+// What the system knows of this thread: its priority and scheduler, and the processor's cores that it may use.
+inline std::array<int, 3> Rank() {
   cpu_set_t cores = {};
   sched_getaffinity(0, sizeof cores, &cores);
-  return {getpriority(PRIO_PROCESS, 0), CPU_COUNT(&cores)};
+  return {getpriority(PRIO_PROCESS, 0), sched_getscheduler(0), CPU_COUNT(&cores)};
 }
 
 // Threads that start while it lives get stacks of this size.
