@@ -83,10 +83,15 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   const FaceRect& box = faces.rect[0];
   EXPECT_NEAR((box.left + box.right) / 2, 453, 20);
   EXPECT_NEAR((box.top + box.bottom) / 2, 270, 30);
-  const double change = MeanChange(before.bgr, after.bgr, before.width, {400, 230, 500, 330});
-  EXPECT_GT(change, 1);
-  EXPECT_LT(change, 30);
-  EXPECT_FALSE(large.bgr == large_before.bgr);
+  // The face, an eye, the lips and the forehead. Phones take large photos: they get as much.
+  for (const FaceRect& p :
+       {FaceRect{400, 230, 500, 330}, {390, 190, 418, 208}, {415, 280, 478, 300}, {440, 160, 480, 200}}) {
+    const double change = MeanChange(before.bgr, after.bgr, before.width, p);
+    EXPECT_GT(change, 1);
+    EXPECT_LT(change, 30);
+    const FaceRect enlarged = {3 * p.left, 3 * p.top, 3 * p.right, 3 * p.bottom};
+    EXPECT_NEAR(MeanChange(large_before.bgr, large.bgr, large.width, enlarged), change, 1) << p.left;
+  }
 }
 
 // Phones end applications that take much.

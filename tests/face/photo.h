@@ -84,8 +84,10 @@ struct CameraPicture {
     }
     if (format == BELVISTA_BGR888)
       imgconv::CopyRows(source, desc);
-    else
-      result = imgconv::ConvertAny(nullptr, &source, &desc);
+    else if (imgconv::ConvertAny(nullptr, &source, &desc) != 0) {  // there is only a way through NV21
+      const CameraPicture between(photo, BELVISTA_NV21);
+      result = imgconv::ConvertAny(nullptr, &between.desc, &desc);
+    }
   }
   std::vector<uint8_t> planes[4];
   ImageDesc desc{};
