@@ -9,8 +9,10 @@
 #include <functional>
 #include <future>
 #include <limits>
+#include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "hwy/targets.h"
@@ -221,6 +223,30 @@ TEST(WorkerLimit, MayBeNone) {
   int calls = 0;
   platform::WorkerLease().Run(5, 4, [&](int64_t) { ++calls; });
   EXPECT_EQ(calls, 5);
+}
+
+// One object ends, and the next begins on another thread while the first one's workers still leave.
+TEST(WorkerLease, EndsAlsoWhileTheNextBegins) {
+  platform::SetWorkerThreads(7);
+  const auto work = [](const platform::WorkerLease& lease) { lease.Run(2, 1, [](int64_t) {}); };
+  for (int round = 0; round < 20 && !testing::Test::HasFailure(); ++round) {
+    std::optional<platform::WorkerLease> first(std::in_place);
+    work(*first);
+    std::promise<void> ended;
+    std::atomic<bool> ends{false};
+    std::thread other([&] {
+      while (!ends) std::this_thread::yield();
+      for (std::atomic<int> pause{0}; pause < 50 * round;) ++pause;
+      const platform::WorkerLease next;
+      work(next);
+      EXPECT_EQ(ended.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    });
+    ends = true;
+    first.reset();
+    ended.set_value();
+    other.join();
+  }
+  platform::SetWorkerThreads(-1);
 }
 
 // The worker turns to another batch first, whose end wakes whoever joins.
