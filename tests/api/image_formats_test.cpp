@@ -88,6 +88,12 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
     std::function<void(ImageDesc&, ImageDesc&)> spoil;
     int32_t result;
   };
+  const auto in_place = [](ImageDesc& s, ImageDesc& d) {  // in RGBA, with a gap after each row
+    s.format = BELVISTA_RGBA8888;
+    s.width = 7;
+    s.height = 8;
+    d = s;
+  };
   const Case kCases[] = {
       {"no width", [](ImageDesc& s, ImageDesc&) { s.width = 0; }, 2},
       {"no chroma plane", [](ImageDesc& s, ImageDesc&) { s.plane[1] = nullptr; }, 2},
@@ -98,14 +104,9 @@ TEST(ImageObject, RefusesBadPicturesBeforeItWrites) {
       {"another height", [](ImageDesc&, ImageDesc& d) { d.height = 33; }, kErrorOtherWidth},
       {"gaps taken out in place", [](ImageDesc& s, ImageDesc& d) { d.plane[0] = s.plane[0], d.pitch[0] = 40; }, 2},
       {"a row further down in the source", [](ImageDesc& s, ImageDesc& d) { d.plane[0] = s.plane[0] + 32; }, 2},
-      {"four bytes further in the source, in RGBA",
-       [](ImageDesc& s, ImageDesc& d) {
-         s.format = BELVISTA_RGBA8888;
-         s.width = s.height = 8;
-         d = s;
-         d.plane[0] += 4;
-       },
-       2},
+      {"four bytes further in the source", [&](auto& s, auto& d) { in_place(s, d), d.plane[0] += 4; }, 2},
+      {"four bytes before the source", [&](auto& s, auto& d) { in_place(s, d), s.plane[0] += 4; }, 2},
+      {"gaps widened in place", [&](auto& s, auto& d) { in_place(s, d), d.pitch[0] += 8; }, 2},
       {"another format without its planes", [](ImageDesc&, ImageDesc& d) { d.format = BELVISTA_I420; }, 2},
       {"a format without a way to it", [](ImageDesc&, ImageDesc& d) { d.format = BELVISTA_GREY; }, kErrorOtherWidth},
   };
