@@ -135,6 +135,10 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
   TestPicture torn = Frame(1);
   torn.desc.plane[1] = nullptr;
   EXPECT_EQ(Process(object, torn, out), 2);
+  EXPECT_EQ(Process(object, Frame(1), torn), 2);
+  TestPicture crossed = Frame(1);
+  crossed.desc.plane[1] = out.desc.plane[0];  // one's chroma on the other's luma
+  EXPECT_EQ(Process(object, out, crossed), 2);
   EXPECT_EQ(object->Process(nullptr, &out.desc, nullptr, nullptr, nullptr, 0), 2);
   EXPECT_EQ(object->Init(), 5);
   EXPECT_EQ(Process(object, Frame(1), out), 0);
@@ -230,13 +234,14 @@ TEST(VideoObject, TakesTwoFeaturesFromTheConfiguration) {
   EXPECT_EQ(object->GetFeatureLevel(201), 50);
   EXPECT_EQ(object->GetFeatureLevel(213), 0);
   for (int32_t id = 0; id < 400; ++id) EXPECT_EQ(object->IsFeatureSupported(id), id == 201 || id == 251) << id;
-  FeatureLevels levels = {{1, 2, 3, 4, 5}, 7};
+  FeatureLevels levels = {{1, 2, 3, -4u, 5}, 7};
   object->SetFaceFeatureLevels(201, &levels);
   EXPECT_EQ(levels.count, 4u);
   levels.count = 9;
   EXPECT_EQ(object->GetFaceFeatureLevels(201, &levels), 0);
   EXPECT_EQ(levels.count, 4u);
-  EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);
+  EXPECT_EQ(levels.level[3], -4u);                // below 0 stays so when an application restores what it read
+  EXPECT_EQ(object->SetModel(nullptr, 9, 0), 0);  // a file that was not found
   EXPECT_EQ(object->GetFeatureLevel(201), 0);
   const uint32_t smooth[] = {9, 1, 70, 0, 0, 0, 6, 1, 30, 0, 0, 0};
   EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(smooth), sizeof smooth, 1), 0);  // of any kind
@@ -389,6 +394,10 @@ TEST_F(VideoTone, FollowsTheTable) {
   const int deeper = LookWith({{kAuto, 60}, {kA, 40}}).luma;     // blacks
   EXPECT_LT(LookWith({{kAuto, 60}, {kA, 80}}).luma, std::min(deeper - 5, toned.luma - 10));
   EXPECT_LT(LookWith({{kA, 80}}).luma, plain.luma - 10);
+  uint8_t* const spot = in.desc.plane[0] + 20 * kWidth + 20;
+  spot[0] = spot[1] = spot[kWidth] = spot[kWidth + 1] = 104;
+  const int toned_skin = LookWith({{kAuto, 60}}).luma;
+  EXPECT_GT(out.desc.plane[0][20 * kWidth + 20], toned_skin - 13);  // brightened skin is smoothed, too
 }
 
 TEST_F(VideoTone, StaysUntilTheTableChanges) {
@@ -599,6 +608,7 @@ TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
     for (int number = 0; number < 20; ++number) {
       EXPECT_EQ(Process(object, in, out), 0);
       if (number % 2 == 0) continue;
+      EXPECT_EQ(object->ResetPipeline(), 0);
       EXPECT_EQ(object->Uninit(), 0);
       EXPECT_EQ(object->Init(), 0);
     }
