@@ -1,4 +1,4 @@
-// How many threads this process has, for tests that look for threads left behind; and what new ones get.
+// Of threads: how many this process has, for tests that look for some left behind; how they rank; what new ones get.
 #pragma once
 
 #include <pthread.h>
