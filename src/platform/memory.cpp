@@ -208,7 +208,11 @@ TMemHandle TMemMgrCreate(void* block, int64_t bytes) {
 }
 
 void TMemMgrDestroy(TMemHandle manager) {
-  if (manager != nullptr) manager->~TMemManager();
+  if (manager == nullptr) return;
+#ifndef NDEBUG
+  Check(manager->first->state == kFree && manager->first->next == nullptr, "ended while blocks are in use");
+#endif
+  manager->~TMemManager();
 }
 
 namespace platform {

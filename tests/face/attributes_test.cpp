@@ -283,7 +283,9 @@ TEST(Attributes, VideoAnswersOneJobLate) {
   }
   const int32_t age = result.age[0];
   const FaceAttr_FaceInput input{box, code, 2};
+  const int64_t blocks = platform::LiveHeapBlocks();
   ASSERT_EQ(0, FaceAttr_EstimateFaces(nullptr, estimator, &desc, &input, ax, ay, bx, by, &result));
+  EXPECT_EQ(blocks, platform::LiveHeapBlocks());
   EXPECT_NEAR(age, result.age[0], 15);
   EXPECT_EQ(-1, result.gender[1]) << "a face without a code is left out, the other one isn't";
   call(0, 400);
