@@ -41,6 +41,7 @@ Result CountAgain(EngineContext*, VideoFrame& frame) {
   return 0;
 }
 constexpr VideoStage kCounting[] = {{"count", Count}, {"count again", CountAgain}};
+constexpr VideoStage kIdle[] = {{"idle", [](EngineContext*, VideoFrame&) -> Result { return 0; }}};
 
 Object Make(std::span<const VideoStage> stages = kCounting, bool init = true) {
   Object object(new Belvista_Video_Algorithm_Imp(stages));
@@ -77,6 +78,13 @@ TEST(VideoObject, ReturnsTheFrameBeforeInOrder) {
       ASSERT_EQ(out.desc.plane[0][1], number == 0 ? 0 : 2 * (expected % 100 + 1));
       ASSERT_TRUE(std::equal(out.desc.plane[0] + 2, out.desc.plane[0] + 700, Frame(expected).desc.plane[0] + 2));
     }
+  }
+  const Object object = Make(kIdle);
+  TestPicture frame(BELVISTA_NV21, 2, 2, 0, 1);
+  for (int number = 0; number < 70000; ++number) {  // a recording of 39 minutes
+    frame.desc.plane[0][0] = static_cast<uint8_t>(number);
+    ASSERT_EQ(Process(object, frame, frame), 0);
+    ASSERT_EQ(frame.desc.plane[0][0], std::max(number - 1, 0) % 256) << number;
   }
 }
 
@@ -188,7 +196,6 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
 
 // With its own edges and alpha, and every colour that no feature touched.
 TEST(VideoObject, EveryProcessedFormatComesBack) {
-  constexpr VideoStage kIdle[] = {{"idle", [](EngineContext*, VideoFrame&) -> Result { return 0; }}};
   const auto try_size = [&](uint32_t format, int32_t width, int32_t height) {
     SCOPED_TRACE(testing::Message() << std::hex << format << std::dec << ", " << width << " x " << height);
     const Object object = Make(kIdle);
