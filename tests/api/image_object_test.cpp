@@ -442,6 +442,9 @@ TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
 }
 
 TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {
+  nngpu::OpenClApi none = {};  // a driver for the GPU may keep what it likes
+  none.GetPlatformIDs = [](uint32_t, nngpu::Handle*, uint32_t*) { return -1; };
+  nngpu::UseOpenCl(&none);
   Belvista_Image_Algorithm* object = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(1, &object), 2);
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, nullptr), 2);
@@ -452,13 +455,17 @@ TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {
   EXPECT_EQ(version->major, 6);
   EXPECT_TRUE(version->version_text != nullptr && version->build_date != nullptr && version->notice_text != nullptr);
   const int64_t before = platform::LiveHeapBlocks();
+  int64_t memory = 0;
   for (int round = 0; round < 200; ++round) {
+    if (round == 10) memory = KiB("VmData:", "/proc/self/status");
     ASSERT_EQ(object->Init(), 0);
     ASSERT_EQ(object->Init(), 0);
     ASSERT_EQ(object->Uninit(), 0);
   }
   EXPECT_EQ(platform::LiveHeapBlocks(), before);
+  EXPECT_LT(KiB("VmData:", "/proc/self/status"), memory + (9 << 10));  // nor what doesn't come from the heap
   EXPECT_EQ(object->Release(), 0u);
+  nngpu::UseOpenCl(nullptr);
 }
 
 }  // namespace

@@ -1,7 +1,10 @@
 // What the tests of both objects share.
 #pragma once
 
+#include <fstream>
 #include <memory>
+#include <string>
+#include <string_view>
 
 #include "api/face_analysis.h"
 #include "belvista/belvista.h"
@@ -9,6 +12,19 @@
 struct Releaser {
   void operator()(Belvista_Algorithm* object) const { object->Release(); }
 };
+
+// A line of the system's account of this process's memory; -1 when nobody tells, and where an emulator or a sanitiser
+// has much of its own.
+inline int64_t KiB([[maybe_unused]] std::string_view line,
+                   [[maybe_unused]] const char* account = "/proc/self/smaps_rollup") {
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  std::ifstream file(account);
+  int64_t kib = 0;
+  for (std::string word; file >> word;)
+    if (word == line && file >> kib) return kib;
+#endif
+  return -1;
+}
 
 // Hands out what the test put there before the picture.
 class Findings : public FaceAnalysis {

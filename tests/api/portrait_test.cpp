@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "api/face_analysis.h"
+#include "api/objects.h"
 #include "api/test_picture.h"
 #include "belvista/belvista.h"
 #include "face/fake.h"
@@ -35,17 +36,6 @@ double MeanChange(const std::vector<uint8_t>& one, const std::vector<uint8_t>& o
       sum += std::abs(one[at] - other[at]);
     }
   return sum / ((part.right - part.left) * 3.0 * (part.bottom - part.top));
-}
-
-// A line of the system's account of this process's memory; -1 when nobody tells.
-int64_t KiB([[maybe_unused]] std::string_view line, [[maybe_unused]] const char* account = "/proc/self/smaps_rollup") {
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which have much of their own
-  std::ifstream file(account);
-  int64_t kib = 0;
-  for (std::string word; file >> word;)
-    if (word == line && file >> kib) return kib;
-#endif
-  return -1;
 }
 
 // The system takes what it was offered, as from an application that waits in the background.

@@ -457,7 +457,9 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
   const int64_t blocks = platform::LiveHeapBlocks();
   {
     const Object object = Make(VideoStages(), false);
+    int64_t memory = 0;
     for (int round = 0; round < 200; ++round) {
+      if (round == 10) memory = KiB("VmData:", "/proc/self/status");
       ASSERT_EQ(object->Init(), 0);
       TestPicture out = Frame(0, BELVISTA_I420);
       if (round % 50 == 0) Process(object, Frame(1, BELVISTA_I420), out);
@@ -465,6 +467,7 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
       ASSERT_EQ(object->Uninit(), 0);
       ASSERT_EQ(platform::LiveHeapBlocks(), blocks);
     }
+    EXPECT_LT(KiB("VmData:", "/proc/self/status"), memory + (9 << 10));  // nor what doesn't come from the heap
     ASSERT_EQ(object->Init(), 0);
     int64_t least[2] = {INT64_MAX, INT64_MAX};  // the frame on its way holds some, too
     for (int number = 0; number < 90; ++number) {
