@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <fstream>
+#include <future>
+#include <thread>
 #include <vector>
 
 #include "belvista/belvista.h"
@@ -34,9 +36,17 @@ TEST(SharedLibrary, LeavesNothingBehindWhenUnloaded) {
     for (int y = 0; y < woman.height; ++y)
       std::copy_n(woman.at(0, y), woman.pitch(), &pixels[3 * 640 * static_cast<size_t>(y)]);
 #endif
-    EXPECT_EQ(object->Process(&picture, &picture, nullptr, nullptr, nullptr, 0), 0);
+    std::promise<void> done, unloaded;
+    std::thread camera([&] {  // which outlives the library
+      EXPECT_EQ(object->Process(&picture, &picture, nullptr, nullptr, nullptr, 0), 0);
+      done.set_value();
+      unloaded.get_future().wait();
+    });
+    done.get_future().wait();
     EXPECT_EQ(object->Release(), 0u);
     EXPECT_EQ(dlclose(library), 0);
+    unloaded.set_value();
+    camera.join();
     if (round == 0) before = AddressSpaceInMiB();  // a driver for the GPU stays
   }
   EXPECT_LT(AddressSpaceInMiB(), before + 500);
