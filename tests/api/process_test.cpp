@@ -84,7 +84,12 @@ TEST(ProcessDeathTest, BelongsToTheApplication) {
         nngpu::OpenClApi none = {};  // a driver for the GPU may do as it likes
         none.GetPlatformIDs = [](uint32_t, nngpu::Handle*, uint32_t*) { return -1; };
         nngpu::UseOpenCl(&none);
-        std::thread([] {}).join();  // for the first one the C library sets up signals of its own
+        // For the first thread the C library sets up signals of its own. What the library keeps for each takes part of
+        // its stack, and the application may have small ones.
+        {
+          const StackSize small(64 << 10);
+          std::thread([] {}).join();
+        }
         std::setlocale(LC_ALL, "C.UTF-8");
         std::srand(7);
         const int random = std::rand();
