@@ -326,8 +326,9 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
        }},
       {"configuration",
        [&] {
-         const uint32_t tone[] = {68, 1, 90, 0, 0, 0};  // automatic, which the table sets alone
-         EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(tone), sizeof tone, 0), 0);
+         // Automatic tone, which the table sets alone, and smoothing, which is always the same.
+         const uint32_t look[] = {68, 1, 90, 0, 0, 0, 9, 1, 90, 0, 0, 0};
+         EXPECT_EQ(object->SetModel(reinterpret_cast<const uint8_t*>(look), sizeof look, 0), 0);
        }},
       {"no configuration", [&] { EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0); }},
       {"reset", [&] { first = object->ResetPipeline() == 0; }},
