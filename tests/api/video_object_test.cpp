@@ -437,10 +437,18 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
 
 TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
   const int plain = Look().luma;
-  LookWith({{kAuto, 60}, {kA, 80}});
+  const int deep = LookWith({{kAuto, 60}, {kA, 80}}).luma;
   std::fill_n(in.desc.plane[0], kWidth, uint8_t{5});  // something black comes into view
   const int at_first = Look().luma;
   EXPECT_GT(Look().luma, at_first + 3);
+  std::fill_n(in.desc.plane[0], kWidth, uint8_t{120});  // and leaves it
+  for (int i = 0; i < 10; ++i) Look();
+  EXPECT_NEAR(Look().luma, deep, 3);
+  std::fill_n(in.desc.plane[0], kWidth, uint8_t{5});
+  Look();
+  StartAgain();  // the next recording knows nothing of it
+  std::fill_n(in.desc.plane[0], kWidth, uint8_t{120});
+  EXPECT_EQ(Look().luma, deep);
   const int toned = LookWith({{kAuto, 100}}).luma;
   SetColour(60, 60);  // who was here moves away
   for (int i = 0; i < 3; ++i) Look();
