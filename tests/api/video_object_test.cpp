@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sched.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -28,8 +27,7 @@ using Object = std::unique_ptr<Belvista_Video_Algorithm_Imp, Releaser>;
 // Each stage adds 1 to the first pixel, so that order and number of the stages show.
 std::atomic<int> failing_frame{-1}, failure{0};
 Result Count(EngineContext*, VideoFrame& frame) {
-  EXPECT_EQ(getpriority(PRIO_PROCESS, 0), getpriority(PRIO_PROCESS, static_cast<id_t>(getpid())));  // the application's
-  EXPECT_EQ(sched_getscheduler(0), sched_getscheduler(getpid()));
+  EXPECT_EQ(Rank(), Rank(getpid()));  // the application's
   const int number = frame.picture.plane[0][0];
   ++frame.picture.plane[0][1];
   if (number == failing_frame && failure == kErrorNoMemory) throw std::bad_alloc();
@@ -81,11 +79,14 @@ TEST(VideoObject, ReturnsTheFrameBeforeInOrder) {
   }
   const Object object = Make(kIdle);
   TestPicture frame(BELVISTA_NV21, 2, 2, 0, 1);
+  int64_t before = 0;
   for (int number = 0; number < 70000; ++number) {  // a recording of 39 minutes
+    if (number == 1000) before = KiB("Rss:");
     frame.desc.plane[0][0] = static_cast<uint8_t>(number);
     ASSERT_EQ(Process(object, frame, frame), 0);
     ASSERT_EQ(frame.desc.plane[0][0], std::max(number - 1, 0) % 256) << number;
   }
+  EXPECT_LT(KiB("Rss:"), before + (40 << 10));  // what each frame left behind would fill a phone
 }
 
 TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
@@ -99,6 +100,8 @@ TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
   EXPECT_EQ(object->ResetPipeline(), 0);  // nothing is on its way
   ASSERT_EQ(object->Init(), 0);
   EXPECT_EQ(object->ResetPipeline(), 0);  // still nothing
+  failing_frame = 1;                      // is dropped, and with it its result
+  failure = -77;
   constexpr int kReturned[] = {0, 0, 2, 2, 3};
   for (int number = 0; number < 5; ++number) {
     if (number == 2) object->ResetPipeline();
@@ -110,6 +113,7 @@ TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
     EXPECT_EQ(frame.desc.plane[0][0], kReturned[number]);
     EXPECT_EQ(frame.desc.plane[0][1], number == 0 || number == 2 ? 10 : 22);
   }
+  failing_frame = -1;
 }
 
 TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
@@ -155,6 +159,7 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
   EXPECT_EQ(Process(object, wide, wide_out), 2);
   EXPECT_EQ(object->Uninit(), 0);
   EXPECT_EQ(object->Uninit(), 5);
+  EXPECT_EQ(object->Process(&wide.desc, nullptr, nullptr, nullptr, nullptr, 0), 2);
   EXPECT_EQ(Process(object, wide, wide_out), 5);
   EXPECT_TRUE(wide_out.Pixels() == before);
   ASSERT_EQ(object->Init(), 0);
@@ -190,6 +195,9 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
       }
       EXPECT_EQ(attributes.count, 0u);
     }
+    for (int i = 0; i < 30; ++i) Process(object, Frame(2), out);  // however often, the next is retouched again
+    for (int number = 3; number < 5; ++number) EXPECT_EQ(Process(object, Frame(number), out), number == 3 ? code : 0);
+    EXPECT_EQ(out.desc.plane[0][1], 22);
   }
   failing_frame = -1;
 }
@@ -212,7 +220,8 @@ TEST(VideoObject, EveryProcessedFormatComesBack) {
         EXPECT_EQ(Process(object, in, back), 0);
       } else {
         imgconv::CopyRows(in.desc, camera);
-        EXPECT_EQ(object->Process(&camera, &camera, nullptr, nullptr, nullptr, 0), 0);
+        ImageDesc same = camera;  // another record of one buffer
+        EXPECT_EQ(object->Process(&camera, &same, nullptr, nullptr, nullptr, 0), 0);
         imgconv::CopyRows(camera, back.desc);
       }
       EXPECT_TRUE(back.GuardsHold());
@@ -223,7 +232,13 @@ TEST(VideoObject, EveryProcessedFormatComesBack) {
     try_size(format, 35, 25);
     try_size(format, 25, 35);
   }
-  try_size(BELVISTA_NV21, 1202, 883);  // large ones may be copied in parts
+  try_size(BELVISTA_NV21, 1202, 883);               // large ones may be copied in parts
+  constexpr int32_t kWidth = 4320, kHeight = 7680;  // as phones record, held upright
+  const MemBlock<uint8_t> pixels = MemBlock<uint8_t>::Zeroed(nullptr, kWidth * kHeight / 2 * 3);
+  ImageDesc large = {BELVISTA_NV21,   kWidth, kHeight, 0, {pixels.get(), pixels.get() + kWidth * kHeight},
+                     {kWidth, kWidth}};
+  const Object recorder = Make(kIdle);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(recorder->Process(&large, &large, nullptr, nullptr, nullptr, 0), 0);
   const Object object = Make();
   TestPicture grey(BELVISTA_GREY, 9, 9, 0, 1), copy(BELVISTA_GREY, 9, 9, 0, 2);
   FaceList faces = {};
@@ -586,22 +601,40 @@ TEST(VideoObject, LeavesSignalsToAnApplicationThatWaitsForThem) {
 // Or a preview would halt at every frame.
 TEST(VideoObject, WorksWhileTheApplicationGoesOn) {
   static std::atomic<bool> went_on;
-  constexpr VideoStage kWait[] = {{"wait", [](EngineContext*, VideoFrame&) -> Result {
-                                     for (int i = 0; i < 5000 && !went_on; ++i)
+  static std::atomic<int> held;
+  constexpr VideoStage kWait[] = {{"wait", [](EngineContext*, VideoFrame& frame) -> Result {
+                                     const bool free = frame.picture.plane[0][0] != 1;
+                                     held += !free;
+                                     for (int i = 0; i < 9000 && !free && !went_on; ++i)
                                        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-                                     return went_on ? 0 : -1;
+                                     return free || went_on ? 0 : -1;
                                    }}};
   const Object object = Make(kWait), others[] = {Make(), Make(), Make(), Make()};  // as in a call with many people
   TestPicture out = Frame(0), other_out = Frame(0);
-  EXPECT_EQ(Process(object, Frame(0), out), 0);
+  for (int number = 0; number < 2; ++number) EXPECT_EQ(Process(object, Frame(number), out), 0);  // doesn't wait for it
+  const Object ending = Make(kWait);
+  EXPECT_EQ(Process(ending, Frame(1), other_out), 0);
   const StackSize as_on_phones(1 << 20);
-  std::thread camera([&] { EXPECT_EQ(Process(object, Frame(1), out), 0); });  // its thread may change
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  std::thread camera([&] { EXPECT_EQ(Process(object, Frame(2), out), 0); });  // its thread may change
+  std::thread leaver([&] {
+    while (held < 2) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(ending->Uninit(), 0);
+    EXPECT_TRUE(went_on);  // who frees the frame's memory must wait for it
+  });
+  for (int number = 0; number < 4; ++number) {
+    if (number == 2) std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // after a pause all goes on
+    for (const Object& other : others) {
+      EXPECT_EQ(Process(other, Frame(number), other_out), 0);  // nor for another object's
+      EXPECT_EQ(other_out.desc.plane[0][0], std::max(number - 1, 0));
+      EXPECT_EQ(other_out.desc.plane[0][1], number == 0 ? 10 : 22);
+    }
+  }
   const DefaultLevelTable table = {};
   object->SetDefaultLevelTable(&table);  // whoever moves a slider waits for no frame
-  for (const Object& other : others) EXPECT_EQ(Process(other, Frame(1), other_out), 0);  // nor does another's frame
   went_on = true;
   camera.join();
+  leaver.join();
+  EXPECT_EQ(out.desc.plane[0][0], 1);
 }
 
 // Or phones would grow warm while nothing happens.
@@ -645,7 +678,8 @@ TEST(VideoObject, RestsBetweenFrames) {
 // While another object starts and ends, too.
 TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
   const Object another = Make();
-  const TestPicture in = Frame(0, BELVISTA_BGR888, 640);
+  const TestPicture in = Frame(0, BELVISTA_BGR888, 640), other_in = Frame(1, BELVISTA_BGR888, 640);
+  const std::vector<uint8_t> other_pixels = other_in.Pixels();
   for (int round = 0; round < 5; ++round) {
     const Object object = Make(VideoStages());
     std::atomic<bool> stop{false};
@@ -655,13 +689,15 @@ TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
       for (int32_t level = 0; !stop; level = (level + 1) % 100) {
         object->SetFeatureLevel(201, level);
         object->SetDefaultLevelTable(&table);
-        EXPECT_EQ(Process(another, in, out), 0);
+        EXPECT_EQ(Process(another, other_in, out), 0);
+        const std::vector<uint8_t> pixels = out.Pixels();  // all but the first two
+        EXPECT_TRUE(std::equal(pixels.begin() + 6, pixels.end(), other_pixels.begin() + 6));
       }
     });
     TestPicture out = Frame(0, BELVISTA_BGR888, 640);
-    for (int number = 0; number < 20; ++number) {
+    for (int number = 0; number < 40; ++number) {
       EXPECT_EQ(Process(object, in, out), 0);
-      if (number % 2 == 0) continue;
+      if (number % 4 != 3) continue;
       EXPECT_EQ(object->ResetPipeline(), 0);
       EXPECT_EQ(object->Uninit(), 0);
       EXPECT_EQ(object->Init(), 0);

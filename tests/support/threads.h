@@ -25,11 +25,12 @@ inline int SettledThreadCount() {
   return count;
 }
 
-// What the system knows of this thread: its priority and scheduler, and the processor's cores that it may use.
-inline std::array<int, 3> Rank() {
+// What the system knows of a thread, 0 for this one: its priority and scheduler, and the processor's cores that it may
+// use.
+inline std::array<int, 3> Rank(pid_t thread = 0) {
   cpu_set_t cores = {};
-  sched_getaffinity(0, sizeof cores, &cores);
-  return {getpriority(PRIO_PROCESS, 0), sched_getscheduler(0), CPU_COUNT(&cores)};
+  sched_getaffinity(thread, sizeof cores, &cores);
+  return {getpriority(PRIO_PROCESS, static_cast<id_t>(thread)), sched_getscheduler(thread), CPU_COUNT(&cores)};
 }
 
 // Threads that start while it lives get stacks of this size.
