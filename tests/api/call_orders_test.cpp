@@ -287,13 +287,13 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
       std::fill_n(source.desc.plane[0] + y * source.desc.pitch[0], 16, static_cast<uint8_t>(40 * frame.number));
     TestPicture destination(frame.format, 160, 122, 9, 1);
     const std::vector<uint8_t> pixels = source.Pixels();
-    EdgePicture camera(frame.format, 160, 122, 9);  // takes its buffer back after the call
+    const uint32_t way = ++calls_made;  // in place or not, and on other threads, which must not show
+    const bool in_place = way % 2 == 0;
+    EdgePicture camera(frame.format, 160, 122, in_place ? 32 : 9);  // takes its buffer back after the call
     imgconv::CopyRows(source.desc, camera.desc);
     FaceList known = {}, faces = {};
     known.count = static_cast<uint32_t>(frame.number);
     std::copy_n(people.found.faces.rect, 3, known.rect);
-    const uint32_t way = ++calls_made;  // in place or not, and on other threads, which must not show
-    const bool in_place = way % 2 == 0;
     const auto submit = [&] {
       EXPECT_EQ(object->Process(&camera.desc, in_place ? &camera.desc : &destination.desc, &known, &faces, nullptr,
                                 way % 4 * 90),
