@@ -400,7 +400,9 @@ TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
   const Object object(new Belvista_Image_Algorithm_Imp(std::make_unique<SlowFindings>(&found)));
   static Belvista_Algorithm* busy;
   busy = object.get();
-  EXPECT_EQ(object->Init(), 0);
+  static Belvista_Algorithm* preview;
+  const std::unique_ptr<Belvista_Algorithm, Releaser> video(preview = new Belvista_Video_Algorithm_Imp);
+  for (Belvista_Algorithm* one : {busy, preview}) EXPECT_EQ(one->Init(), 0);
   std::atomic<bool> stop{false};
   std::thread setter([&] {
     const DefaultLevelTable table = {};
@@ -426,6 +428,8 @@ TEST(ImageObjectThread, SettersWhileAPictureIsProcessed) {
       const FaceFindings found = OneFace(200);
       TestPicture picture(BELVISTA_NV21, 64, 64, 0, 5);
       EXPECT_EQ(Process(Make(&found), picture, picture), 0);
+      for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(preview->Process(&picture.desc, &picture.desc, nullptr, nullptr, nullptr, 0), 0);
     });
     EXPECT_EQ(other.wait_for(std::chrono::seconds(100)), std::future_status::ready);
   });
