@@ -42,8 +42,13 @@ std::vector<std::string> Settings() {
   }
   pthread_key_t key = 0;  // the lowest that is free
   if (pthread_key_create(&key, nullptr) == 0) pthread_key_delete(key);
+  pthread_attr_t next_thread;
+  size_t stack = 0;
+  pthread_getattr_default_np(&next_thread);
+  pthread_attr_getstacksize(&next_thread, &stack);
   const volatile float smallest = FLT_MIN;
   const std::pair<std::string_view, int64_t> numbers[] = {{"thread keys", key},
+                                                          {"stack of new threads", stack},
                                                           {"priority", getpriority(PRIO_PROCESS, 0)},
                                                           {"rounding", std::fegetround()},
                                                           {"trapped", fegetexcept()},

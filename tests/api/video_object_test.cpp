@@ -581,9 +581,9 @@ TEST(VideoObject, LeavesSignalsToAnApplicationThatWaitsForThem) {
   {
     const platform::SignalsHeldBack as_in_threads;
     pthread_sigmask(SIG_BLOCK, nullptr, &before);
-    for (const int other : {SIGALRM, SIGCHLD, SIGINT, SIGIO, SIGTERM, SIGUSR2})
+    for (const int other : {SIGALRM, SIGCHLD, SIGINT, SIGIO, SIGRTMIN, SIGTERM, SIGUSR2})
       EXPECT_TRUE(sigismember(&before, other));
-    for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGPROF})
+    for (const int fault : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGPROF, SIGSYS, SIGTRAP})
       EXPECT_FALSE(sigismember(&before, fault));  // or the application's crash handler would not hear of one
   }
   sigemptyset(&wanted);
