@@ -121,6 +121,8 @@ TEST(TaskPool, SwitchesCpusOnAndBack) {
   EXPECT_EQ("1111100", states());
   EXPECT_EQ(0, TaskPool_DestroyWorkContext(nullptr, context));
   EXPECT_EQ(-1, TaskPool_DestroyWorkContext(nullptr, nullptr));
+  std::ofstream(folder / "possible") << "0-999\n";
+  EXPECT_EQ(platform::PossibleCpus(), 1000);  // also those that sleep, which wake up for work
   platform::SetCpuFolder("");
   std::filesystem::remove_all(folder);
 }
