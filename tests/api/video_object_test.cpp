@@ -475,7 +475,8 @@ class VideoTone : public testing::Test {
 };
 
 TEST_F(VideoTone, FollowsTheTable) {
-  std::fill_n(in.desc.plane[0], kWidth, uint8_t{0});  // a black border is not the darkest tone
+  std::fill_n(in.desc.plane[0], kWidth, uint8_t{0});  // neither a black border is the darkest tone
+  in.desc.plane[0][2 * kWidth] = 3;                   // nor a single pixel
   const Seen plain = Look(), toned = LookWith({{kAuto, 60}});
   EXPECT_GT(toned.luma, plain.luma + 10);
   EXPECT_GT(LookWith({{kAuto, 100}}).luma, toned.luma + 10);
@@ -549,6 +550,57 @@ TEST_F(VideoTone, FollowsTheLightWithoutAStep) {
       EXPECT_TRUE(light == 30 || (luma >= last && luma < last + 9)) << light << ": " << last << " to " << luma;
       last = luma;
     }
+}
+
+// Somebody in a room, in a small frame and at the sizes of cameras.
+TEST(VideoObject, FramesOfEverySizeLookTheSame) {
+  constexpr struct {
+    uint32_t format;
+    int width, height, strand;
+  } kCameras[] = {{BELVISTA_NV21, 320, 180, 4},
+                  {BELVISTA_YUYV, 1280, 720, 4},
+                  {BELVISTA_NV12, 1080, 1920, 4},
+                  {BELVISTA_NV21, 3840, 2160, 8}};
+  std::vector<int> small;
+  for (const auto& [format, width, height, strand] : kCameras) {
+    SCOPED_TRACE(testing::Message() << width << " x " << height);
+    TestPicture scene(BELVISTA_NV21, width, height, 0, 0), frame(format, width, height, 0, 0);
+    uint8_t *const luma = scene.desc.plane[0], *const chroma = scene.desc.plane[1];
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x) {
+        const int column = 16 * x / width, row = 16 * y / height;
+        const bool hair = row < 6 && (x / strand + y / strand) % 2 == 0;  // fine, before the skin
+        const bool skin = column >= 4 && column < 10 && !hair;
+        const int room = column < 2 ? 60 + x % 2 * 140 : column > 12 ? 60 + y / 32 % 2 * 90 : 120;  // print, a blind
+        luma[y * width + x] = static_cast<uint8_t>(row == 15 ? 5 : room);                           // a dark floor
+        chroma[y / 2 * width + x] = static_cast<uint8_t>(skin ? 155 - x % 2 * 50 : 120 + x % 2 * 20);
+      }
+    const auto at = [&, width = width, height = height](int column, int row, int x = 0, int y = 0) -> uint8_t& {
+      return luma[(row * height / 16 + y) * width + column * width / 16 + x];
+    };
+    for (int i = 0; i < 4; ++i) at(7, 11, i % 2, i / 2) = 104;  // a pore
+
+    Bridge bridge;
+    ASSERT_EQ(bridge.FromWork(scene.desc, frame.desc), 0);
+    const Object object = Make(VideoStages());
+    DefaultLevelTable table = {};
+    table.cell[17] = 60;
+    table.cell[23] = 100;
+    object->SetDefaultLevelTable(&table);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Process(object, frame, frame), 0);
+    ASSERT_EQ(bridge.ToWork(frame.desc, scene.desc), 0);
+
+    const std::vector<int> seen = {at(7, 9), at(7, 3), at(11, 9), at(7, 11), std::abs(at(1, 8) - at(1, 8, 1))};
+    if (small.empty()) small = seen;
+    for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(seen[i], small[i], 4) << i;
+    if (width == 320) continue;
+    int step = 0, uneven = 0;  // the skin's border is soft, and the blind's slats are alike
+    for (int x = 0; x < width / 2; ++x) step = std::max(step, std::abs(at(3, 13, x) - at(3, 13, x + 1)));
+    for (int y = 16; y < height * 7 / 8 - 64; ++y)
+      uneven = std::max(uneven, std::abs(at(14, 0, 0, y) - at(14, 0, 0, y + 64)));
+    EXPECT_LE(step, 3);
+    EXPECT_LE(uneven, 2);
+  }
 }
 
 TEST(VideoFrameRoad, RetouchesOneFrameAtATime) {
