@@ -443,8 +443,8 @@ class VideoTone : public testing::Test {
     std::fill_n(in.desc.plane[0], kWidth * kHeight, uint8_t{120});
     SetColour(155, 105);
   }
-  void SetColour(uint8_t v, uint8_t u) {
-    for (int i = 0; i < kWidth * kHeight / 2; ++i) in.desc.plane[1][i] = i % 2 == 0 ? v : u;
+  void SetColour(uint8_t v, uint8_t u, int first = 0, int rows = kHeight / 2) {  // of chroma
+    for (int i = first * kWidth; i < (first + rows) * kWidth; ++i) in.desc.plane[1][i] = i % 2 == 0 ? v : u;
   }
   void StartAgain() {
     EXPECT_EQ(object->Uninit(), 0);
@@ -538,7 +538,15 @@ TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
   EXPECT_EQ(Look().luma, plain);  // the room is as bright as before
   SetColour(155, 105);
   for (int i = 0; i < 10; ++i) Look();
-  EXPECT_NEAR(Look().luma, toned, 3);  // and comes back
+  EXPECT_NEAR(Look().luma, toned, 3);     // and comes back
+  for (int jump = 0; jump < 8; ++jump) {  // or jumps up and down
+    const int first = jump % 2 * kHeight / 4;
+    SetColour(60, 60);
+    SetColour(155, 105, first, kHeight / 4);
+    for (int i = 0; i < 7; ++i) EXPECT_EQ(Process(object, in, out), 0);
+    const int edge = (jump % 2 == 0 ? 0 : kHeight - 1) * kWidth + kWidth / 2;
+    EXPECT_GT(out.desc.plane[0][edge], (plain + toned) / 2) << jump;
+  }
 }
 
 // Whoever walks into the sun must not flicker.
@@ -560,6 +568,7 @@ TEST(VideoObject, FramesOfEverySizeLookTheSame) {
   } kCameras[] = {{BELVISTA_NV21, 320, 180, 4},
                   {BELVISTA_YUYV, 1280, 720, 4},
                   {BELVISTA_NV12, 1080, 1920, 4},
+                  {BELVISTA_RGBA8888, 1920, 1080, 4},
                   {BELVISTA_NV21, 3840, 2160, 8}};
   std::vector<int> small;
   for (const auto& [format, width, height, strand] : kCameras) {
