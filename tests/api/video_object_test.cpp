@@ -494,8 +494,9 @@ TEST_F(VideoTone, FollowsTheTable) {
 }
 
 TEST_F(VideoTone, StaysUntilTheTableChanges) {
-  in.desc.plane[0][20 * kWidth + 20] = 90;  // a pore
-  const int toned = LookWith({{kAuto, 60}}).luma;
+  in.desc.plane[0][20 * kWidth + 20] = 90;                                                   // a pore
+  for (int y = 56; y < 64; ++y) std::fill_n(in.desc.plane[0] + y * kWidth, 8, uint8_t{20});  // the darkest place
+  const int toned = LookWith({{kAuto, 60}, {kA, 60}}).luma;
   const std::vector<uint8_t> pixels = out.Pixels();
   const TestPicture other(BELVISTA_NV21, kWidth, kHeight, 0, 0);
   imgconv::CopyRows(in.desc, other.desc);
@@ -596,8 +597,11 @@ TEST(VideoObject, FramesOfEverySizeLookTheSame) {
     table.cell[17] = 60;
     table.cell[23] = 100;
     object->SetDefaultLevelTable(&table);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(Process(object, frame, frame), 0);
-    ASSERT_EQ(bridge.ToWork(frame.desc, scene.desc), 0);
+    TestPicture out[2] = {{format, width, height, 0, 1}, {format, width, height, 0, 1}};
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Process(object, frame, out[i % 2]), 0);
+    const uint8_t* const pixels = out[0].desc.plane[0];
+    EXPECT_TRUE(std::equal(pixels, pixels + out[0].desc.pitch[0] * height, out[1].desc.plane[0]));  // nothing shimmers
+    ASSERT_EQ(bridge.ToWork(out[0].desc, scene.desc), 0);
 
     const std::vector<int> seen = {at(7, 9), at(7, 3), at(11, 9), at(7, 11), std::abs(at(1, 8) - at(1, 8, 1))};
     if (small.empty()) small = seen;
