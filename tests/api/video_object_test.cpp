@@ -521,6 +521,7 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
 TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
   const int plain = Look().luma;
   const int deep = LookWith({{kAuto, 60}, {kA, 80}}).luma;
+  for (int i = 0; i < 60; ++i) Look();                // for four seconds
   std::fill_n(in.desc.plane[0], kWidth, uint8_t{5});  // something black comes into view
   const int at_first = Look().luma;
   EXPECT_GT(Look().luma, at_first + 3);
@@ -539,8 +540,8 @@ TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
   EXPECT_EQ(Look().luma, plain);  // the room is as bright as before
   SetColour(155, 105);
   for (int i = 0; i < 10; ++i) Look();
-  EXPECT_NEAR(Look().luma, toned, 3);     // and comes back
-  for (int jump = 0; jump < 8; ++jump) {  // or jumps up and down
+  EXPECT_NEAR(Look().luma, toned, 3);      // and comes back
+  for (int jump = 0; jump < 20; ++jump) {  // or jumps up and down
     const int first = jump % 2 * kHeight / 4;
     SetColour(60, 60);
     SetColour(155, 105, first, kHeight / 4);
