@@ -235,13 +235,20 @@ TEST(VideoObject, EveryProcessedFormatComesBack) {
     try_size(format, 35, 25);
     try_size(format, 25, 35);
   }
-  try_size(BELVISTA_NV21, 1202, 883);               // large ones may be copied in parts
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) try_size(format, 1202, 883);  // maybe in parts
   constexpr int32_t kWidth = 4320, kHeight = 7680;  // as phones record, held upright
   const MemBlock<uint8_t> pixels = MemBlock<uint8_t>::Zeroed(nullptr, kWidth * kHeight / 2 * 3);
   ImageDesc large = {BELVISTA_NV21,   kWidth, kHeight, 0, {pixels.get(), pixels.get() + kWidth * kHeight},
                      {kWidth, kWidth}};
   const Object recorder = Make(kIdle);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(recorder->Process(&large, &large, nullptr, nullptr, nullptr, 0), 0);
+  const int64_t memory = KiB("Anonymous:");
+  for (int i = 0; i < 2; ++i) {
+    pixels[0] = static_cast<uint8_t>(i);
+    EXPECT_EQ(recorder->Process(&large, &large, nullptr, nullptr, nullptr, 0), 0);
+    EXPECT_EQ(pixels[0], 0);
+  }
+  EXPECT_EQ(recorder->Uninit(), 0);
+  EXPECT_LT(KiB("Anonymous:"), memory + (20 << 10));  // or the camera's next user would find none
   const Object object = Make();
   TestPicture grey(BELVISTA_GREY, 9, 9, 0, 1), copy(BELVISTA_GREY, 9, 9, 0, 2);
   FaceList faces = {};
