@@ -175,10 +175,11 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
     failure = code;
     const Object object = Make();
     TestPicture out = Frame(0);
+    FaceAttrList records[2] = {};
     for (int number = 0; number < 6; ++number) {
       FaceList faces = {};
-      FaceAttrList attributes = {};
-      attributes.count = 7;
+      FaceAttrList &attributes = records[number % 2], &before = records[1 - number % 2];
+      attributes.count = before.count = 7;
       faces.count = static_cast<uint32_t>(number);
       for (int i = 0; i < number; ++i) faces.roll[i] = 31 + 30 * i, faces.rect[i] = {-9, 0, 99, number + i};
       faces.rect[9] = {9, 9, 0, 0};  // anything may stand behind the last
@@ -197,8 +198,14 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
         EXPECT_EQ(faces.rect[i].right - faces.rect[i].left, 108);  // cut off by the frame
       }
       EXPECT_EQ(attributes.count, 0u);
+      EXPECT_EQ(before.count, 7u);  // belongs to the application again
     }
-    for (int i = 0; i < 30; ++i) Process(object, Frame(2), out);  // however often, the next is retouched again
+    for (int i = 0; i < 30; ++i) {  // however often, the next is retouched again
+      const TestPicture in = Frame(2);
+      FaceList given = {}, faces;
+      object->Process(&in.desc, &out.desc, (i & 1) != 0 ? &given : nullptr, (i & 2) != 0 ? &faces : nullptr,
+                      (i & 4) != 0 ? records : nullptr, 0);  // none needs the others
+    }
     for (int number = 3; number < 5; ++number) EXPECT_EQ(Process(object, Frame(number), out), number == 3 ? code : 0);
     EXPECT_EQ(out.desc.plane[0][1], 22);
   }
@@ -257,6 +264,7 @@ TEST(VideoObject, EveryProcessedFormatComesBack) {
   EXPECT_EQ(object->Process(&grey.desc, &copy.desc, nullptr, &faces, &attributes, 0), 3);
   EXPECT_TRUE(copy.Pixels() == grey.Pixels());
   EXPECT_EQ(faces.count + attributes.count, 0u);
+  EXPECT_EQ(object->Process(&grey.desc, &copy.desc, &faces, nullptr, nullptr, 0), 3);
 }
 
 TEST(VideoObject, TakesTwoFeaturesFromTheConfiguration) {
@@ -464,6 +472,7 @@ class VideoTone : public testing::Test {
     FaceAttrList attributes = {};
     for (int i = 0; i < 2; ++i) EXPECT_EQ(object->Process(&in.desc, &out.desc, &faces, &seen, &attributes, 90), 0);
     EXPECT_EQ(attributes.count, count);
+    EXPECT_EQ(attributes.age[0], 0u);  // nobody estimates it here
     const int luma = out.desc.plane[0][kHeight / 2 * kWidth + kWidth / 2];
     EXPECT_NEAR(out.desc.plane[0][kWidth * kHeight - 1], luma, 3);  // up to the last corner
     return {luma, out.desc.plane[1][kHeight / 4 * kWidth + kWidth / 2 - 1]};
@@ -485,15 +494,32 @@ TEST_F(VideoTone, FollowsTheTable) {
   std::fill_n(in.desc.plane[0], kWidth, uint8_t{0});  // neither a black border is the darkest tone
   in.desc.plane[0][2 * kWidth] = 3;                   // nor a single pixel
   const Seen plain = Look(), toned = LookWith({{kAuto, 60}});
+  for (const int end : {2, 4})  // colours reach the last corner, too
+    EXPECT_NEAR(out.desc.plane[1][(kHeight / 2 - end / 2) * kWidth + kWidth - end], toned.red, 5);
   EXPECT_GT(toned.luma, plain.luma + 10);
   EXPECT_GT(LookWith({{kAuto, 100}}).luma, toned.luma + 10);
   const Seen rose = LookWith({{kAuto, 60}, {kB, 80}, {kC, 80}});
   EXPECT_NEAR(rose.luma, toned.luma, 3);
   EXPECT_GT(rose.red, toned.red + 2);
   EXPECT_GT(LookWith({{kB, 80}, {kC, 80}}).red, plain.red + 2);  // no value waits for the others
-  const int deeper = LookWith({{kAuto, 60}, {kA, 40}}).luma;     // blacks
+  for (const int changed : {kB, kC}) {                           // nor does a slider that moves alone
+    EXPECT_EQ(LookWith({{kAuto, 60}, {kB, 80}, {kC, 80}}).red, rose.red);
+    EXPECT_LT(LookWith({{kAuto, 60}, {kB, 80}, {kC, 80}, {changed, 20}}).red, rose.red - 1) << changed;
+  }
+  EXPECT_EQ(LookWith({{kAuto, 60}, {kC, 80}}).red, toned.red);  // back at 0 they leave nothing
+  const int deeper = LookWith({{kAuto, 60}, {kA, 40}}).luma;    // blacks
   EXPECT_LT(LookWith({{kAuto, 60}, {kA, 80}}).luma, std::min(deeper - 5, toned.luma - 10));
   EXPECT_LT(LookWith({{kA, 80}}).luma, plain.luma - 10);
+  SetColour(150, 150);  // nobody is there: the room keeps its colours and its blacks
+  for (int i = 0; i < 3; ++i) Look();
+  const Seen room = LookWith({});
+  for (const auto& cells : {std::pair{kB, 80}, {kA, 80}}) {
+    const Seen same = LookWith({cells, {kC, 80}});
+    EXPECT_NEAR(same.luma, room.luma, 1) << cells.first;
+    EXPECT_NEAR(same.red, room.red, 1) << cells.first;
+  }
+  SetColour(155, 105);
+  for (int i = 0; i < 10; ++i) Look();
   uint8_t* const spot = in.desc.plane[0] + 20 * kWidth + 20;
   spot[0] = spot[1] = spot[kWidth] = spot[kWidth + 1] = 104;
   const int toned_skin = LookWith({{kAuto, 60}}).luma;
@@ -611,12 +637,16 @@ TEST(VideoObject, FramesOfEverySizeLookTheSame) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Process(object, frame, out[i % 2]), 0);
     const uint8_t* const pixels = out[0].desc.plane[0];
     EXPECT_TRUE(std::equal(pixels, pixels + out[0].desc.pitch[0] * height, out[1].desc.plane[0]));  // nothing shimmers
+    const std::vector<uint8_t> colours(chroma, chroma + width * height / 2);
     ASSERT_EQ(bridge.ToWork(out[0].desc, scene.desc), 0);
 
     const std::vector<int> seen = {at(7, 9), at(7, 3), at(11, 9), at(7, 11), std::abs(at(1, 8) - at(1, 8, 1))};
     if (small.empty()) small = seen;
     for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(seen[i], small[i], 4) << i;
     if (width == 320) continue;
+    int64_t moved = 0;  // colours stay in their place, though smaller frames blur those of hair
+    for (size_t i = 0; i < colours.size(); ++i) moved += std::abs(chroma[i] - colours[i]) > 12;
+    EXPECT_LT(moved, width * height / (height > 720 ? 100 : 14));
     int step = 0, uneven = 0;  // the skin's border is soft, and the blind's slats are alike
     for (int x = 0; x < width / 2; ++x) step = std::max(step, std::abs(at(3, 13, x) - at(3, 13, x + 1)));
     for (int y = 16; y < height * 7 / 8 - 64; ++y)
