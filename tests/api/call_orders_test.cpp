@@ -283,8 +283,12 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
   uint32_t calls_made = 0;
   const auto process = [&](const Object& object, const Frame& frame) {
     const TestPicture source = people.Shot(frame.format);
+    const auto faint = static_cast<uint8_t>(96 + 3 * frame.number);
     for (int y = 0; y < 8; ++y)  // skin stays: its mask follows the frames slowly
-      std::fill_n(source.desc.plane[0] + y * source.desc.pitch[0], 16, static_cast<uint8_t>(40 * frame.number));
+      std::fill_n(source.desc.plane[0] + y * source.desc.pitch[0], 16,
+                  y < 4 ? static_cast<uint8_t>(40 * frame.number) : faint);
+    for (int y = 0; y < 4 && source.desc.plane[1] != nullptr; ++y)  // colours are the frame's own, too
+      std::fill_n(source.desc.plane[1] + y * source.desc.pitch[1], 16, faint);
     TestPicture destination(frame.format, 160, 122, 9, 1);
     const std::vector<uint8_t> pixels = source.Pixels();
     const uint32_t way = ++calls_made;  // in place or not, and on other threads, which must not show

@@ -194,6 +194,7 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   attributes = {};
   EXPECT_EQ(object->Process(&source.desc, &destination.desc, nullptr, nullptr, &attributes, 0), 0);
   EXPECT_EQ(attributes.age[9], 50u);  // also for who wants nothing else
+  EXPECT_EQ(object->Process(&source.desc, &destination.desc, &in, nullptr, nullptr, 0), 0);  // or nothing at all
   FeatureLevels levels = {};
   EXPECT_EQ(object->GetFaceFeatureLevels(FEATURE_PUPIL_LINE, &levels), 0);
   EXPECT_EQ(levels.level[9], 70u);

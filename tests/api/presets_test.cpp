@@ -250,15 +250,19 @@ TEST(FaceLists, CountsAreHeldAndRollsRounded) {
   constexpr int32_t kRolls[][2] = {{-30, 0}, {14, 0}, {15, 30}, {44, 30}, {45, 60}, {344, 330}, {345, 0}, {400, 0}};
   FaceList in = {};
   in.count = 12;
-  for (int i = 0; i < 8; ++i) in.roll[i] = kRolls[i][0], in.rect[i].left = i;
+  for (int i = 0; i < 8; ++i) in.roll[i] = kRolls[i][0], in.rect[i].left = -i;
   EngineFaceList faces;
   ASSERT_EQ(Belvista_CopyFacesIn(&in, &faces, 10), 0);
   EXPECT_EQ(in.count, 10u);
-  for (int i = 0; i < 8; ++i) EXPECT_EQ(faces.roll[i], kRolls[i][1]) << kRolls[i][0];
+  for (int i = 0; i < 8; ++i) {
+    EXPECT_EQ(faces.roll[i], kRolls[i][1]) << kRolls[i][0];
+    EXPECT_EQ(in.roll[i], kRolls[i][0]);  // the application goes on with its own
+    EXPECT_EQ(in.rect[i].left, -i);
+  }
   FaceList out;
   ASSERT_EQ(Belvista_CopyFacesOut(&faces, &out, 4), 0);
   EXPECT_EQ(out.count, 4u);
-  EXPECT_EQ(out.rect[3].left, 3);
+  EXPECT_EQ(out.rect[3].left, -3);
   EXPECT_EQ(faces.count, 4);
   EXPECT_EQ(Belvista_CopyFacesIn(nullptr, &faces, 10), 2);
 }
