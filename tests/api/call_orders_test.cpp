@@ -375,16 +375,16 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
 // Their tone depends on the colour of skin.
 TEST(VideoCalls, FramesLookTheSameInEveryFormat) {
   const NetworkDouble network(SeeSkin);
-  const People people(160, 122, 128, {0, 1, 2});
+  const TestPicture scene = People(160, 122, 128, {0, 1, 2}).Shot(BELVISTA_NV21);
   std::vector<uint8_t> first;
-  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_NV12, BELVISTA_YUYV, BELVISTA_I420, BELVISTA_RGBA8888}) {
+  for (const uint32_t format : FormatsFrom(Road::kDirect)) {
     const std::unique_ptr<Belvista_Video_Algorithm, Releaser> object(new Belvista_Video_Algorithm_Imp);
     EXPECT_EQ(object->Init(), 0);
     SetTable(object.get(), {17, 20, 26}, 80, 0);
-    const TestPicture source = people.Shot(format);
-    TestPicture back = people.Shot(format), seen = people.Shot(BELVISTA_BGR888);
+    TestPicture source(format, 160, 122, 5, 1), back(format, 160, 122, 5, 2), seen(BELVISTA_NV21, 160, 122, 0, 3);
+    ASSERT_EQ(Bridge().FromWork(scene.desc, source.desc), 0);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(object->Process(&source.desc, &back.desc, nullptr, nullptr, nullptr, 0), 0);
-    ASSERT_EQ(imgconv::ConvertAny(nullptr, &back.desc, &seen.desc), 0);
+    ASSERT_EQ(Bridge().ToWork(back.desc, seen.desc), 0);
     const std::vector<uint8_t> pixels = seen.Pixels();
     if (first.empty()) first = pixels;
     double change = 0;
