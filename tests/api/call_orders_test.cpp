@@ -275,8 +275,8 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     auto* made = reinterpret_cast<Belvista_Video_Algorithm*>(64);  // whatever stood there
     EXPECT_EQ(Create_Belvista_Video_Algorithm(0, &made), 0);
     Object object(made);
+    set_cells(object, table);  // holds from the first frame on
     EXPECT_EQ(object->Init(), 0);
-    set_cells(object, table);
     return object;
   };
   const People people(160, 122, 128, {0, 1, 2});
@@ -320,8 +320,8 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
   Frame frame = {BELVISTA_NV21, 0, 0}, before = frame;
   bool first = true;
   const Call calls[] = {
-      {"table", [&] { set_cells(object, frame.table = 50, 70); }},
-      {"empty table", [&] { set_cells(object, frame.table = 0, 70); }},
+      {"table", [&] { set_cells(object, frame.table = 50, 700); }},
+      {"empty table", [&] { set_cells(object, frame.table = 0, -1); }},
       {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
       {"levels",
        [&] {
@@ -340,6 +340,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
        [&] {
          constexpr uint32_t kFormats[] = {BELVISTA_NV21, BELVISTA_YUYV, BELVISTA_RGBA8888, BELVISTA_I420};
          EXPECT_EQ(object->Uninit(), 0);
+         set_cells(object, frame.table = 50 - frame.table);
          EXPECT_EQ(object->Init(), 0);
          frame.format = kFormats[random() % 4];
          first = true;
@@ -374,22 +375,28 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
 
 // Their tone depends on the colour of skin.
 TEST(VideoCalls, FramesLookTheSameInEveryFormat) {
+  constexpr int kWidth = 160, kHeight = 122;
   const NetworkDouble network(SeeSkin);
-  const TestPicture scene = People(160, 122, 128, {0, 1, 2}).Shot(BELVISTA_NV21);
+  const TestPicture scene = People(kWidth, kHeight, 128, {0, 1, 2}).Shot(BELVISTA_NV21);
   std::vector<uint8_t> first;
-  for (const uint32_t format : FormatsFrom(Road::kDirect)) {
+  std::vector<uint32_t> formats = FormatsFrom(Road::kDirect);
+  std::swap(formats[0], *std::find(formats.begin(), formats.end(), BELVISTA_NV21));
+  for (const uint32_t format : formats) {
     const std::unique_ptr<Belvista_Video_Algorithm, Releaser> object(new Belvista_Video_Algorithm_Imp);
     EXPECT_EQ(object->Init(), 0);
     SetTable(object.get(), {17, 20, 26}, 80, 0);
-    TestPicture source(format, 160, 122, 5, 1), back(format, 160, 122, 5, 2), seen(BELVISTA_NV21, 160, 122, 0, 3);
-    ASSERT_EQ(Bridge().FromWork(scene.desc, source.desc), 0);
+    Bridge bridge;
+    TestPicture source(format, kWidth, kHeight, 5, 1), back(format, kWidth, kHeight, 5, 1);
+    ASSERT_EQ(bridge.FromWork(scene.desc, source.desc), 0);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(object->Process(&source.desc, &back.desc, nullptr, nullptr, nullptr, 0), 0);
-    ASSERT_EQ(Bridge().ToWork(back.desc, seen.desc), 0);
+    const TestPicture seen(BELVISTA_NV21, kWidth, kHeight, 0, 1);
+    ASSERT_EQ(bridge.ToWork(back.desc, seen.desc), 0);
     const std::vector<uint8_t> pixels = seen.Pixels();
     if (first.empty()) first = pixels;
-    double change = 0;
-    for (size_t i = 0; i < pixels.size(); ++i) change += std::abs(pixels[i] - first[i]);
-    EXPECT_LT(change / static_cast<double>(pixels.size()), 6) << std::hex << format;
+    double luma = 0, chroma = 0;
+    for (size_t i = 0; i < pixels.size(); ++i) (i < kWidth * kHeight ? luma : chroma) += std::abs(pixels[i] - first[i]);
+    EXPECT_LT(luma / (kWidth * kHeight), 4.5) << std::hex << format;
+    EXPECT_LT(chroma / (kWidth * kHeight / 2), 4.5) << std::hex << format;
   }
 }
 

@@ -147,7 +147,7 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
   EXPECT_EQ(Process(object, wide, wide_out), 5);
   EXPECT_TRUE(wide_out.Pixels() == before);
   ASSERT_EQ(object->Init(), 0);
-  EXPECT_EQ(Process(object, wide, wide), 0);
+  EXPECT_EQ(Process(object, other, other), 0);  // whatever came while it didn't run
 }
 
 TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
@@ -162,7 +162,7 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
       FaceAttrList &attributes = records[number % 2], &before = records[1 - number % 2];
       attributes.count = before.count = 7;
       faces.count = static_cast<uint32_t>(number);
-      for (int i = 0; i < number; ++i) faces.roll[i] = 31 + 30 * i, faces.rect[i] = {-9, 0, 99, number + i};
+      for (int i = 0; i < number; ++i) faces.roll[i] = 31 + 30 * i, faces.rect[i] = {-9 - i, 0, 99 - i, number + i};
       faces.rect[9] = {9, 9, 0, 0};  // anything may stand behind the last
       const TestPicture in = Frame(number);
       FaceList given = faces;
@@ -506,6 +506,8 @@ TEST(VideoObject, WorksWhileTheApplicationGoesOn) {
   }
   const DefaultLevelTable table = {};
   object->SetDefaultLevelTable(&table);  // whoever moves a slider waits for no frame
+  object->SetFeatureLevel(FEATURE_SKIN_SMOOTHING, 9);
+  EXPECT_EQ(object->GetFeatureLevel(FEATURE_SKIN_SMOOTHING), 9);
   went_on = true;
   camera.join();
   leaver.join();
