@@ -23,7 +23,8 @@ namespace {
 
 // Each stage adds 1 to the first pixel, so that order and number of the stages show.
 std::atomic<int> failing_frame{-1}, failure{0};
-Result Count(EngineContext*, VideoFrame& frame) {
+Result Count(EngineContext* engine, VideoFrame& frame) {
+  EXPECT_NE(engine, nullptr);
   EXPECT_EQ(Rank(), Rank(getpid()));  // the application's
   const int number = frame.picture.plane[0][0];
   ++frame.picture.plane[0][1];
@@ -152,10 +153,11 @@ TEST(VideoObject, KeepsSizeAndFormatUntilUninit) {
 
 TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
   failing_frame = 2;
-  for (const int code : {-77, kErrorNoMemory, kErrorGeneral}) {
+  for (const auto& [code, format] :
+       {std::pair{-77, BELVISTA_NV21}, {kErrorNoMemory, BELVISTA_I420}, {kErrorGeneral, BELVISTA_NV21}}) {
     failure = code;
     const Object object = Make();
-    TestPicture out = Frame(0);
+    TestPicture out = Frame(0, format);
     FaceAttrList records[2] = {};
     for (int number = 0; number < 6; ++number) {
       FaceList faces = {};
@@ -164,7 +166,7 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
       faces.count = static_cast<uint32_t>(number);
       for (int i = 0; i < number; ++i) faces.roll[i] = 31 + 30 * i, faces.rect[i] = {-9 - i, 0, 99 - i, number + i};
       faces.rect[9] = {9, 9, 0, 0};  // anything may stand behind the last
-      const TestPicture in = Frame(number);
+      const TestPicture in = Frame(number, format);
       FaceList given = faces;
       const uint32_t orientation = static_cast<uint32_t>(number % 4 * 90);  // doesn't count
       EXPECT_EQ(object->Process(&in.desc, &out.desc, number == 3 ? nullptr : &given, &faces, &attributes, orientation),
@@ -182,12 +184,13 @@ TEST(VideoObject, AFramesResultAndFacesLeaveWithIt) {
       EXPECT_EQ(before.count, 7u);  // belongs to the application again
     }
     for (int i = 0; i < 30; ++i) {  // however often, the next is retouched again
-      const TestPicture in = Frame(2);
+      const TestPicture in = Frame(2, format);
       FaceList given = {}, faces;
       object->Process(&in.desc, &out.desc, (i & 1) != 0 ? &given : nullptr, (i & 2) != 0 ? &faces : nullptr,
                       (i & 4) != 0 ? records : nullptr, 0);  // none needs the others
     }
-    for (int number = 3; number < 5; ++number) EXPECT_EQ(Process(object, Frame(number), out), number == 3 ? code : 0);
+    for (int number = 3; number < 5; ++number)
+      EXPECT_EQ(Process(object, Frame(number, format), out), number == 3 ? code : 0);
     EXPECT_EQ(out.desc.plane[0][1], 22);
   }
   failing_frame = -1;
@@ -300,6 +303,10 @@ TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
           failures += result != 0;
         }
         left = platform::FailAllocation(0);
+        if (started != 0) {  // another time there is some
+          EXPECT_EQ(object->Init(), 0);
+          for (int i = 0; i < 2; ++i) EXPECT_EQ(Process(object, Frame(0, format), out), 0);
+        }
       }
       ASSERT_EQ(platform::LiveHeapBlocks(), before);
       if (left > 0) break;
