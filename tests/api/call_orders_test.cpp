@@ -2,6 +2,7 @@
 // from a new object that was told nothing else.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <random>
@@ -44,6 +45,31 @@ void SetTable(Belvista_Algorithm* object, std::initializer_list<int> cells, int3
   }
   for (const int cell : cells) table.cell[cell] = level;
   object->SetDefaultLevelTable(&table);
+}
+
+// One scene in every format: however it is retouched, it looks the same afterwards. What the retouch does depends on
+// the colour of skin.
+void ExpectOneLook(const People& people, const std::function<void(const ImageDesc& source, ImageDesc& back)>& retouch) {
+  const int width = people.drawn.width, height = people.drawn.height;
+  const TestPicture scene = people.Shot(BELVISTA_NV21);
+  std::vector<uint8_t> first;
+  std::vector<uint32_t> formats = FormatsFrom(Road::kDirect);
+  std::swap(formats[0], *std::find(formats.begin(), formats.end(), BELVISTA_NV21));
+  for (const uint32_t format : formats) {
+    Bridge bridge;
+    TestPicture source(format, width, height, 5, 1), back(format, width, height, 5, 1);
+    ASSERT_EQ(bridge.FromWork(scene.desc, source.desc), 0);
+    retouch(source.desc, back.desc);
+    const TestPicture seen(BELVISTA_NV21, width, height, 0, 1);
+    ASSERT_EQ(bridge.ToWork(back.desc, seen.desc), 0);
+    const std::vector<uint8_t> pixels = seen.Pixels();
+    if (first.empty()) first = pixels;
+    double luma = 0, chroma = 0;
+    for (int i = 0; i < width * height / 2 * 3; ++i)
+      (i < width * height ? luma : chroma) += std::abs(pixels[i] - first[i]);
+    EXPECT_LT(luma / (width * height), 4.5) << std::hex << format;
+    EXPECT_LT(chroma / (width * height / 2), 4.5) << std::hex << format;
+  }
 }
 
 struct Told {
@@ -181,6 +207,14 @@ TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
   }
   EXPECT_EQ(glossy->SetModel(nullptr, 0, 0), 2);  // takes the light from the nose
   EXPECT_EQ(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
+}
+
+TEST_F(ImageCalls, PhotosLookTheSameInEveryFormat) {
+  const Object object = Make({1, 50, 0, 1});
+  next_ = family.found;
+  ExpectOneLook(family, [&](const ImageDesc& source, ImageDesc& back) {
+    EXPECT_EQ(object->Process(&source, &back, nullptr, nullptr, nullptr, 0), 0);
+  });
 }
 
 // The camera fills one buffer with photo after photo, while another object is told otherwise.
@@ -373,31 +407,14 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
   }
 }
 
-// Their tone depends on the colour of skin.
 TEST(VideoCalls, FramesLookTheSameInEveryFormat) {
-  constexpr int kWidth = 160, kHeight = 122;
   const NetworkDouble network(SeeSkin);
-  const TestPicture scene = People(kWidth, kHeight, 128, {0, 1, 2}).Shot(BELVISTA_NV21);
-  std::vector<uint8_t> first;
-  std::vector<uint32_t> formats = FormatsFrom(Road::kDirect);
-  std::swap(formats[0], *std::find(formats.begin(), formats.end(), BELVISTA_NV21));
-  for (const uint32_t format : formats) {
+  ExpectOneLook(People(160, 122, 128, {0, 1, 2}), [](const ImageDesc& source, ImageDesc& back) {
     const std::unique_ptr<Belvista_Video_Algorithm, Releaser> object(new Belvista_Video_Algorithm_Imp);
     EXPECT_EQ(object->Init(), 0);
     SetTable(object.get(), {17, 20, 26}, 80, 0);
-    Bridge bridge;
-    TestPicture source(format, kWidth, kHeight, 5, 1), back(format, kWidth, kHeight, 5, 1);
-    ASSERT_EQ(bridge.FromWork(scene.desc, source.desc), 0);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(object->Process(&source.desc, &back.desc, nullptr, nullptr, nullptr, 0), 0);
-    const TestPicture seen(BELVISTA_NV21, kWidth, kHeight, 0, 1);
-    ASSERT_EQ(bridge.ToWork(back.desc, seen.desc), 0);
-    const std::vector<uint8_t> pixels = seen.Pixels();
-    if (first.empty()) first = pixels;
-    double luma = 0, chroma = 0;
-    for (size_t i = 0; i < pixels.size(); ++i) (i < kWidth * kHeight ? luma : chroma) += std::abs(pixels[i] - first[i]);
-    EXPECT_LT(luma / (kWidth * kHeight), 4.5) << std::hex << format;
-    EXPECT_LT(chroma / (kWidth * kHeight / 2), 4.5) << std::hex << format;
-  }
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(object->Process(&source, &back, nullptr, nullptr, nullptr, 0), 0);
+  });
 }
 
 }  // namespace
