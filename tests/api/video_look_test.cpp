@@ -198,6 +198,7 @@ TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
   for (int i = 0; i < 60; ++i) Look();                // for four seconds
   std::fill_n(in.desc.plane[0], kWidth, uint8_t{5});  // something black comes into view
   const int at_first = Look().luma;
+  EXPECT_LT(out.desc.plane[0][0], 20);  // and is black
   EXPECT_GT(Look().luma, at_first + 3);
   std::fill_n(in.desc.plane[0], kWidth, uint8_t{120});  // and leaves it
   for (int i = 0; i < 10; ++i) Look();
@@ -228,10 +229,12 @@ TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
 // Whoever walks into the sun must not flicker.
 TEST_F(VideoTone, FollowsTheLightWithoutAStep) {
   for (const int32_t level : {0, 60})
-    for (int light = 30, last = 0; light < 246; light += 2) {
+    for (int light = 1, last = 0; light < 256; light += 2) {  // from black to white
       std::fill_n(in.desc.plane[0], kWidth * kHeight, static_cast<uint8_t>(light));
       const int luma = LookWith({{kAuto, level}}).luma;
-      EXPECT_TRUE(light == 30 || (luma >= last && luma < last + 9)) << light << ": " << last << " to " << luma;
+      EXPECT_TRUE(luma >= last && luma < last + 9) << light << ": " << last << " to " << luma;
+      const auto [least, most] = std::minmax_element(out.desc.plane[0], out.desc.plane[0] + kWidth * kHeight);
+      EXPECT_LE(*most - *least, 3) << light;  // an even frame stays even
       last = luma;
     }
 }
