@@ -215,6 +215,10 @@ TEST_F(ImageCalls, PhotosLookTheSameInEveryFormat) {
   ExpectOneLook(family, [&](const ImageDesc& source, ImageDesc& back) {
     EXPECT_EQ(object->Process(&source, &back, nullptr, nullptr, nullptr, 0), 0);
   });
+  const TestPicture camera = family.Shot(BELVISTA_NV21);  // whatever the destination's format is
+  ExpectOneLook(family, [&](const ImageDesc&, ImageDesc& back) {
+    EXPECT_EQ(object->Process(&camera.desc, &back, nullptr, nullptr, nullptr, 0), 0);
+  });
 }
 
 // The camera fills one buffer with photo after photo, while another object is told otherwise.
@@ -233,6 +237,13 @@ TEST_F(ImageCalls, NothingIsKeptOfThePhotoBefore) {
     const std::vector<uint8_t> pixels = camera.Pixels();
     const std::vector<int32_t> alone = Process(Make(), people, BELVISTA_NV21);
     EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), alone.begin() + 1));
+  }
+
+  // Nor does it count that the phone was held the other way.
+  const People upright(120, 160, 128, {0, 1, 2});
+  for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) {
+    EXPECT_EQ(Process(object, family, format)[0], 0);
+    EXPECT_EQ(Process(object, upright, format), Process(Make(), upright, format));
   }
 
   // Nor does a photo without memory take anything from the next.
