@@ -478,6 +478,10 @@ TEST_F(Segmentation, AndEveryOtherWaySurviveTheLossOfAnyAllocation) {
       }),
       with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessColorImage(c, &image, m); }),
       with_context([&](SkinMaskContext* c, SkinMaskPlane* m) { return SkinMask_ProcessColorVideo(c, &image, m); }),
+      with_context([&](SkinMaskContext* c, SkinMaskPlane* m) {
+        m->width = m->height = 32;  // means of several pixels, as for the frames of cameras
+        return SkinMask_ProcessColorVideo(c, &image, m);
+      }),
       [&](Mask* mask) { return Run(MarkRed, *frame, 90, mask); },
       [&](Mask* mask) { return Run(MarkRed, *frame, kLeaning, mask); },
   };
