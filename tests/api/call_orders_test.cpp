@@ -98,7 +98,7 @@ class ImageCalls : public testing::Test {
     if (told.model != 0) SetModel(object);
     SetLevels(object, told.levels);
     SetCells(object, told.table);
-    object->SetMode(told.mode);
+    if (told.mode != 0) object->SetMode(told.mode);
     for (int times = 0; times < 2; ++times) EXPECT_EQ(object->Init(), 0);  // forgets nothing
     return object;
   }
@@ -195,7 +195,7 @@ TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
   const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
   for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
     EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
-  const Object glossy = Make();
+  const Object glossy = Make({0, 0, 0, 1});
   glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
   EXPECT_NE(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
   for (const People& people : {family, child}) {
@@ -207,6 +207,8 @@ TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
   }
   EXPECT_EQ(glossy->SetModel(nullptr, 0, 0), 2);  // takes the light from the nose
   EXPECT_EQ(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
+  SetLevels(glossy, 1);  // the whole-portrait retouch still has its model buffer
+  EXPECT_EQ(Process(glossy, family, BELVISTA_NV21), Process(Make({1, 0, 0, 1}), family, BELVISTA_NV21));
 }
 
 TEST_F(ImageCalls, PhotosLookTheSameInEveryFormat) {

@@ -208,6 +208,8 @@ TEST(ImageObject, ReportsItsFacesNotTheCallers) {
   in.count = 0;  // the application knows of none
   EXPECT_EQ(object->Process(&source.desc, &destination.desc, &in, &out, &attributes, 0), 0);
   EXPECT_EQ(out.count, 3u);
+  EXPECT_EQ(object->Process(&source.desc, &destination.desc, &in, &in, &attributes, 0), 0);  // one record for both
+  EXPECT_EQ(in.count, 3u);
   EXPECT_EQ(attributes.count, 3u);
   engine::SetTestStep(nullptr);
   EXPECT_FALSE(destination.Pixels() == source.Pixels());
