@@ -112,7 +112,7 @@ class ImageCalls : public testing::Test {
     const std::vector<uint8_t> pixels = source.Pixels();
     TestPicture& picture = way % 2 == 0 ? source : other;
     FaceList known = {}, faces = {};
-    known.count = way / 2 % 3 * 6;
+    known.count = way / 2 % 3;  // fewer than there are
     FaceAttrList attributes = {};
     std::vector<int32_t> seen(1);
     const auto process = [&] {
