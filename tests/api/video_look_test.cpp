@@ -144,7 +144,7 @@ TEST_F(VideoTone, FollowsTheTable) {
   const int deeper = LookWith({{kAuto, 60}, {kA, 40}}).luma;    // blacks
   EXPECT_LT(LookWith({{kAuto, 60}, {kA, 80}}).luma, std::min(deeper - 5, toned.luma - 10));
   EXPECT_LT(LookWith({{kA, 80}}).luma, plain.luma - 10);
-  for (const auto& [v, u] : {std::pair<uint8_t, uint8_t>{215, 100}, {95, 205}}) {  // a red dress, a blue one
+  for (const auto& [v, u] : {std::pair<uint8_t, uint8_t>{230, 100}, {95, 205}}) {  // a red dress, a blue one
     SetColour(v, u);
     EXPECT_NEAR(Look().red, v, 8);
     EXPECT_NEAR(out.desc.plane[1][kHeight / 4 * kWidth + kWidth / 2], u, 8);
