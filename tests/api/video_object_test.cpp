@@ -594,14 +594,20 @@ TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
       for (int32_t level = 0; !stop; level = (level + 1) % 100) {
         object->SetFeatureLevel(201, level);
         object->SetDefaultLevelTable(&table);
-        EXPECT_EQ(Process(another, other_in, out), 0);
+        FaceList faces = {};
+        faces.count = 1;
+        EXPECT_EQ(Process(another, other_in, out, &faces), 0);
+        EXPECT_EQ(faces.count, 1u);                        // the other camera's people are not here
         const std::vector<uint8_t> pixels = out.Pixels();  // all but the first two
         EXPECT_TRUE(std::equal(pixels.begin() + 6, pixels.end(), other_pixels.begin() + 6));
       }
     });
     TestPicture out = Frame(0, BELVISTA_BGR888, 640);
     for (int number = 0; number < 40; ++number) {
-      EXPECT_EQ(Process(object, in, out), 0);
+      FaceList faces = {};
+      faces.count = 3;
+      EXPECT_EQ(Process(object, in, out, &faces), 0);
+      EXPECT_EQ(faces.count, 3u);
       if (number % 4 != 3) continue;
       EXPECT_EQ(object->ResetPipeline(), 0);
       EXPECT_EQ(object->Uninit(), 0);
