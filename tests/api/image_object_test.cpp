@@ -289,6 +289,11 @@ TEST(ImageObject, LevelsOfFacesAndUnsupportedFeatures) {
   object->SetFeatureLevel(201, 40);  // of all faces
   object->GetFaceFeatureLevels(201, &levels);
   EXPECT_EQ(levels.level[9], 40u);
+  levels = {{70}, 1};  // those of the others stay
+  object->SetFaceFeatureLevels(201, &levels);
+  object->GetFaceFeatureLevels(201, &levels);
+  EXPECT_EQ(levels.level[0], 70u);
+  EXPECT_EQ(levels.level[9], 40u);
   for (const int32_t id : {203, 214, 315}) {  // whose levels count on photos
     object->SetFeatureLevel(id, 1);
     EXPECT_EQ(object->GetFeatureLevel(id), 1) << id;
