@@ -594,6 +594,7 @@ TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
       for (int32_t level = 0; !stop; level = (level + 1) % 100) {
         object->SetFeatureLevel(201, level);
         object->SetDefaultLevelTable(&table);
+        EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);  // no frame is left out meanwhile
         FaceList faces = {};
         faces.count = 1;
         EXPECT_EQ(Process(another, other_in, out, &faces), 0);
@@ -608,6 +609,7 @@ TEST(VideoObject, ReleasedWhileFramesRunAndLevelsChange) {
       faces.count = 3;
       EXPECT_EQ(Process(object, in, out, &faces), 0);
       EXPECT_EQ(faces.count, 3u);
+      EXPECT_EQ(out.Pixels() == in.Pixels(), number % 4 == 0);
       if (number % 4 != 3) continue;
       EXPECT_EQ(object->ResetPipeline(), 0);
       EXPECT_EQ(object->Uninit(), 0);
