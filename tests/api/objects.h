@@ -1,13 +1,12 @@
 // What the tests of both objects share.
 #pragma once
 
-#include <fstream>
 #include <memory>
-#include <string>
 #include <string_view>
 
 #include "api/face_analysis.h"
 #include "belvista/belvista.h"
+#include "support/process_memory.h"
 
 struct Releaser {
   void operator()(Belvista_Algorithm* object) const { object->Release(); }
@@ -18,12 +17,10 @@ struct Releaser {
 inline int64_t KiB([[maybe_unused]] std::string_view line,
                    [[maybe_unused]] const char* account = "/proc/self/smaps_rollup") {
 #if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-  std::ifstream file(account);
-  int64_t kib = 0;
-  for (std::string word; file >> word;)
-    if (word == line && file >> kib) return kib;
-#endif
+  return MemoryLine(line, account);
+#else
   return -1;
+#endif
 }
 
 // Hands out what the test put there before the picture.
