@@ -21,6 +21,19 @@ inline Result SeeSkin(int32_t width, int32_t height, const uint8_t* const* pictu
   return 0;
 }
 
+// The drawing as a camera would bring it, with a gap after each row.
+inline TestPicture ShotOf(const DrawnPicture& drawn, uint32_t format, int32_t gap = 5) {
+  const ImageDesc bgr = {BELVISTA_BGR888,  drawn.width, drawn.height, 0, {const_cast<uint8_t*>(drawn.bgr.data())},
+                         {3 * drawn.width}};
+  TestPicture shot(format, drawn.width, drawn.height, gap, 1);
+  if (OnlyOrderDiffers(BELVISTA_BGR888, format)) {
+    Reorder(bgr, shot.desc);
+  } else if (RoadOf(format) >= Road::kDirect) {
+    EXPECT_EQ(imgconv::ConvertAny(nullptr, &bgr, &shot.desc), 0);
+  }
+  return shot;
+}
+
 struct People {
   // `light` as the analysis measures it. Of the people 1 and 4 are children, and 0 is a man.
   People(int width, int height, int32_t light, std::initializer_list<int> who) : drawn(width, height) {
@@ -54,17 +67,7 @@ struct People {
       drawn.bgr[i] = static_cast<uint8_t>(drawn.bgr[i] + i * i % 11);
   }
 
-  TestPicture Shot(uint32_t format) const {
-    const ImageDesc bgr = {BELVISTA_BGR888,  drawn.width, drawn.height, 0, {const_cast<uint8_t*>(drawn.bgr.data())},
-                           {3 * drawn.width}};
-    TestPicture shot(format, drawn.width, drawn.height, 5, 1);
-    if (OnlyOrderDiffers(BELVISTA_BGR888, format)) {
-      Reorder(bgr, shot.desc);
-    } else if (RoadOf(format) >= Road::kDirect) {
-      EXPECT_EQ(imgconv::ConvertAny(nullptr, &bgr, &shot.desc), 0);
-    }
-    return shot;
-  }
+  TestPicture Shot(uint32_t format) const { return ShotOf(drawn, format); }
 
   DrawnPicture drawn;
   FaceFindings found;

@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
+#include "api/people.h"
 #include "api/video_object.h"
 #include "engine/config_tags.h"
 #include "tools/common/config_writer.h"
-#include "tools/common/drawn_face.h"
 
 namespace {
 
@@ -30,10 +30,7 @@ TEST(VideoLook, MakeupAndReshapingFollowEachFace) {
   ConfigWriter look;  // for whom nobody set a level: 40, as the table says for the jaw
   look.Entry(kLipstickTag, kStateOn, 40, {0xC02020});
   SetValue(&known.preset, kJaw, 0, 40);
-  const TestPicture in(BELVISTA_NV21, drawn.width, drawn.height, 0, 0);
-  const ImageDesc bgr = {BELVISTA_BGR888, drawn.width, drawn.height, 0, {drawn.bgr.data()}, {3 * drawn.width}};
-  ImageDesc picture = in.desc;
-  ASSERT_EQ(imgconv::ConvertAny(nullptr, &bgr, &picture), 0);
+  const TestPicture in = ShotOf(drawn, BELVISTA_NV21, 0);
 
   for (const size_t stage : {1, 2})
     for (const int points : {122, 0}) {
@@ -80,7 +77,6 @@ TEST(VideoLook, MakeupAndReshapingFollowEachFace) {
 class VideoTone : public testing::Test {
  protected:
   static constexpr int kWidth = 54, kHeight = 70;  // upright, and whole blocks of neither 4 nor 16
-  static constexpr int kAuto = 17, kB = 20, kA = 23, kC = 26;
   struct Seen {
     int luma, red;
   };
@@ -112,9 +108,7 @@ class VideoTone : public testing::Test {
     return {luma, out.desc.plane[1][kHeight / 4 * kWidth + kWidth / 2 - 1]};
   }
   Seen LookWith(std::initializer_list<std::pair<int, int32_t>> cells) {
-    DefaultLevelTable table = {};
-    for (const auto& [cell, level] : cells) table.cell[cell] = level;
-    object->SetDefaultLevelTable(&table);
+    SetTone(object, cells);
     return Look();
   }
 
@@ -174,13 +168,7 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
   imgconv::CopyRows(in.desc, other.desc);
   std::fill_n(other.desc.plane[0], kWidth * kHeight / 2, uint8_t{200});
   const Object recorder = Make(VideoStages());  // works at the same time, on another scene
-  const DefaultLevelTable deep = [] {
-    DefaultLevelTable table = {};
-    table.cell[kAuto] = 20;
-    table.cell[kA] = 100;
-    return table;
-  }();
-  recorder->SetDefaultLevelTable(&deep);
+  SetTone(recorder, {{kAuto, 20}, {kA, 100}});
   TestPicture recorded(BELVISTA_NV21, 2 * kHeight, kWidth, 0, 1);
   for (int frame = 0; frame < 300; ++frame) {  // for ten seconds
     FaceList faces = {};
@@ -281,10 +269,7 @@ TEST(VideoLook, FramesOfEverySizeLookTheSame) {
     Bridge bridge;
     ASSERT_EQ(bridge.FromWork(scene.desc, frame.desc), 0);
     const Object object = Make(VideoStages());
-    DefaultLevelTable table = {};
-    table.cell[17] = 60;
-    table.cell[23] = 100;
-    object->SetDefaultLevelTable(&table);
+    SetTone(object, {{kAuto, 60}, {kA, 100}});
     TestPicture out[2] = {{format, width, height, 0, 1}, {format, width, height, 0, 1}};
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Process(object, frame, out[i % 2]), 0);
     const uint8_t* const pixels = out[0].desc.plane[0];

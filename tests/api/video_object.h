@@ -3,8 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <initializer_list>
 #include <memory>
 #include <span>
+#include <utility>
 
 #include "api/objects.h"
 #include "api/test_picture.h"
@@ -26,4 +28,12 @@ inline Object Make(std::span<const VideoStage> stages, bool init = true) {
 inline int32_t Process(const Object& object, const TestPicture& source, TestPicture& destination,
                        FaceList* faces = nullptr, FaceAttrList* attributes = nullptr) {
   return object->Process(&source.desc, &destination.desc, faces, faces, attributes, 0);
+}
+
+// The cells of the level table that set the tone of videos: how much, blacks, and the tint's strength and balance.
+constexpr int kAuto = 17, kA = 23, kB = 20, kC = 26;
+inline void SetTone(const Object& object, std::initializer_list<std::pair<int, int32_t>> cells) {
+  DefaultLevelTable table = {};
+  for (const auto& [cell, level] : cells) table.cell[cell] = level;
+  object->SetDefaultLevelTable(&table);
 }

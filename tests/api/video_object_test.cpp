@@ -332,9 +332,7 @@ TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
   // Whatever step of it finds none is left out, and nothing else shows.
   constexpr int32_t kWidth = 96, kHeight = 64;
   const Object object = Make(VideoStages());
-  DefaultLevelTable table = {};
-  table.cell[17] = table.cell[20] = table.cell[23] = 60;
-  object->SetDefaultLevelTable(&table);
+  SetTone(object, {{kAuto, 60}, {kA, 60}, {kB, 60}});
   TestPicture skin(BELVISTA_NV21, kWidth, kHeight, 0, 0), out(BELVISTA_NV21, kWidth, kHeight, 0, 0);
   std::fill_n(skin.desc.plane[0], kWidth * kHeight, uint8_t{120});
   for (int i = 0; i < kWidth * kHeight / 2; ++i) skin.desc.plane[1][i] = i % 2 == 0 ? 155 : 105;
