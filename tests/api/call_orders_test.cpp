@@ -388,7 +388,9 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
          constexpr uint32_t kFormats[] = {BELVISTA_NV21, BELVISTA_YUYV, BELVISTA_RGBA8888, BELVISTA_I420};
          EXPECT_EQ(object->Uninit(), 0);
          set_cells(object, frame.table = 50 - frame.table);
-         EXPECT_EQ(object->Init(), 0);
+         EXPECT_EQ(object->Uninit(), 5);  // does nothing, nor do a reset and another Init
+         EXPECT_EQ(object->ResetPipeline(), 0);
+         for (const int32_t result : {0, 5}) EXPECT_EQ(object->Init(), result);
          frame.format = kFormats[random() % 4];
          first = true;
        }},
