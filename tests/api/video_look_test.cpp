@@ -1,5 +1,6 @@
 // What a person sees in video frames.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <initializer_list>
@@ -170,6 +171,7 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
   const Object recorder = Make(VideoStages());  // works at the same time, on another scene
   SetTone(recorder, {{kAuto, 20}, {kA, 100}});
   TestPicture recorded(BELVISTA_NV21, 2 * kHeight, kWidth, 0, 1);
+  size_t heap = 0;
   for (int frame = 0; frame < 300; ++frame) {  // for ten seconds
     FaceList faces = {};
     faces.count = frame < 200 ? 0 : static_cast<uint32_t>(frame % 5);  // detectors miss faces
@@ -180,7 +182,9 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
     const auto below = pixels.begin() + 55 * kWidth;  // where nobody passes, and all is as bright as before
     ASSERT_TRUE(std::equal(below, pixels.begin() + kWidth * kHeight, out.desc.plane[0] + 55 * kWidth)) << frame;
     ASSERT_TRUE(frame % 10 == 0 || out.Pixels() == pixels) << frame;
+    if (frame == 100) heap = mallinfo2().uordblks;
   }
+  EXPECT_LT(mallinfo2().uordblks, heap + (300 << 10));  // or an hour would leave a hundred megabytes behind
   EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);
   object->SetFeatureLevel(201, 10);
   StartAgain();
