@@ -21,13 +21,13 @@
 
 namespace {
 
-// Each stage adds 1 to the first pixel, so that order and number of the stages show.
+// Each stage changes the second pixel, so that order and number of the stages show, and the table's level.
 std::atomic<int> failing_frame{-1}, failure{0};
 Result Count(EngineContext* engine, VideoFrame& frame) {
   EXPECT_NE(engine, nullptr);
   EXPECT_EQ(Rank(), Rank(getpid()));  // the application's
   const int number = frame.picture.plane[0][0];
-  ++frame.picture.plane[0][1];
+  frame.picture.plane[0][1] += static_cast<uint8_t>(1 + frame.request.levels.cell[kAuto]);
   if (number == failing_frame && failure == kErrorNoMemory) throw std::bad_alloc();
   if (number == failing_frame && failure == kErrorGeneral) throw number;
   return number == failing_frame ? failure.load() : 0;
@@ -231,13 +231,14 @@ TEST(VideoObject, EveryProcessedFormatComesBack) {
   const MemBlock<uint8_t> pixels = MemBlock<uint8_t>::Zeroed(nullptr, kWidth * kHeight / 2 * 3);
   ImageDesc large = {BELVISTA_NV21,   kWidth, kHeight, 0, {pixels.get(), pixels.get() + kWidth * kHeight},
                      {kWidth, kWidth}};
-  const Object recorder = Make(kIdle);
+  const Object preview = Make(kIdle), recorder = Make(kIdle);  // one goes on when the other ends
   const int64_t memory = KiB("Anonymous:");
   for (int i = 0; i < 2; ++i) {
     pixels[0] = static_cast<uint8_t>(i);
     EXPECT_EQ(recorder->Process(&large, &large, nullptr, nullptr, nullptr, 0), 0);
     EXPECT_EQ(pixels[0], 0);
   }
+  EXPECT_LT(KiB("Anonymous:"), memory + (120 << 10));  // two frames, and no copies of them
   EXPECT_EQ(recorder->Uninit(), 0);
   EXPECT_LT(KiB("Anonymous:"), memory + (20 << 10));  // or the camera's next user would find none
   const Object object = Make();
@@ -347,6 +348,13 @@ TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
     }
     left = platform::FailAllocation(0);
   }
+  std::vector<uint8_t> seen[2];  // with the memory all steps come back, as after a new start
+  for (std::vector<uint8_t>& pixels : seen) {
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Process(object, skin, out), 0);
+    pixels = out.Pixels();
+    EXPECT_EQ(object->Uninit() + object->Init(), 0);
+  }
+  EXPECT_TRUE(seen[0] == seen[1]);
 }
 
 TEST(VideoObject, FramesBringTheConfigurationForMakeup) {
@@ -358,11 +366,14 @@ TEST(VideoObject, FramesBringTheConfigurationForMakeup) {
   const Object object = Make(kLook);
   const uint8_t word[4] = {8};  // no entry
   TestPicture out = Frame(0);
-  for (const int32_t size : {4, 0}) {
+  int64_t blocks = 0;
+  for (const int32_t size : {4, 0, 4, 4, 4, 4}) {
     EXPECT_EQ(object->SetModel(word, size, 0), 0);
     for (int number = 0; number < 2; ++number) EXPECT_EQ(Process(object, Frame(number), out), 0);
     EXPECT_EQ(seen, size);
+    if (blocks == 0) blocks = platform::LiveHeapBlocks();
   }
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);  // who tries many looks keeps only the last
 }
 
 TEST(VideoObject, MakeupTakesAThirdSlot) {
@@ -442,6 +453,7 @@ TEST(VideoObject, TwoHundredRoundsLeaveNothingBehind) {
 
 TEST(VideoObject, TellsWhenItsThreadsDoNotStart) {
   const Object object = Make(kCounting, false);
+  SetTone(object, {{kAuto, 30}});
   {
     const NoNewThreads limit;
     EXPECT_EQ(object->Init(), 0x2001);
@@ -449,6 +461,7 @@ TEST(VideoObject, TellsWhenItsThreadsDoNotStart) {
   EXPECT_EQ(object->Init(), 0);
   TestPicture out = Frame(0);
   for (int number = 0; number < 2; ++number) EXPECT_EQ(Process(object, Frame(number), out), 0);
+  EXPECT_EQ(out.desc.plane[0][1], 2 * 41);  // what was set before still holds
 }
 
 // What lies in free memory is read back where the system has not got it.
@@ -508,6 +521,7 @@ TEST(VideoObject, WorksWhileTheApplicationGoesOn) {
                                      held += !free;
                                      for (int i = 0; i < 9000 && !free && !went_on; ++i)
                                        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                                     frame.picture.plane[0][1] = static_cast<uint8_t>(frame.request.levels.cell[kAuto]);
                                      return free || went_on ? 0 : -1;
                                    }}};
   const Object object = Make(kWait), others[] = {Make(), Make(), Make(), Make()};  // as in a call with many people
@@ -530,14 +544,16 @@ TEST(VideoObject, WorksWhileTheApplicationGoesOn) {
       EXPECT_EQ(other_out.desc.plane[0][1], number == 0 ? 10 : 22);
     }
   }
-  const DefaultLevelTable table = {};
-  object->SetDefaultLevelTable(&table);  // whoever moves a slider waits for no frame
+  SetTone(object, {{kAuto, 60}});  // whoever moves a slider waits for no frame
   object->SetFeatureLevel(FEATURE_SKIN_SMOOTHING, 9);
   EXPECT_EQ(object->GetFeatureLevel(FEATURE_SKIN_SMOOTHING), 9);
   went_on = true;
   camera.join();
   leaver.join();
   EXPECT_EQ(out.desc.plane[0][0], 1);
+  EXPECT_EQ(object->GetFeatureLevel(FEATURE_SKIN_SMOOTHING), 9);
+  for (int number = 3; number < 5; ++number) EXPECT_EQ(Process(object, Frame(number), out), 0);
+  EXPECT_EQ(out.desc.plane[0][1], 60);  // nor is what was set meanwhile lost
 }
 
 // Or phones would grow warm while nothing happens.
