@@ -10,6 +10,7 @@
 #include <ctime>
 #include <memory>
 #include <thread>
+#include <tuple>
 #include <utility>
 
 #include "api/video_frame_road.h"
@@ -63,16 +64,20 @@ TEST(VideoObject, ReturnsTheFrameBeforeInOrder) {
       ASSERT_TRUE(std::equal(out.desc.plane[0] + 2, out.desc.plane[0] + 700, Frame(expected).desc.plane[0] + 2));
     }
   }
-  const Object object = Make(kIdle);
-  TestPicture frame(BELVISTA_NV21, 2, 2, 0, 1);
-  int64_t before = 0;
-  for (int number = 0; number < 70000; ++number) {  // a recording of 39 minutes
-    if (number == 1000) before = KiB("Rss:");
-    frame.desc.plane[0][0] = static_cast<uint8_t>(number);
-    ASSERT_EQ(Process(object, frame, frame), 0);
-    ASSERT_EQ(frame.desc.plane[0][0], std::max(number - 1, 0) % 256) << number;
+  // What each frame left behind would fill a phone. 70,000 frames are a recording of 39 minutes.
+  for (const auto& [format, frames, most] :
+       {std::tuple{BELVISTA_NV21, 70000, 40 << 10}, {BELVISTA_I420, 4000, 2 << 10}}) {
+    const Object object = Make(kIdle);
+    TestPicture frame(format, 2, 2, 0, 1);
+    int64_t before = 0;
+    for (int number = 0; number < frames; ++number) {
+      if (number == 1000) before = KiB("Rss:");
+      frame.desc.plane[0][0] = static_cast<uint8_t>(number);
+      ASSERT_EQ(Process(object, frame, frame), 0);
+      ASSERT_EQ(frame.desc.plane[0][0], std::max(number - 1, 0) % 256) << number;
+    }
+    EXPECT_LT(KiB("Rss:"), before + most);
   }
-  EXPECT_LT(KiB("Rss:"), before + (40 << 10));  // what each frame left behind would fill a phone
 }
 
 TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
