@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <random>
 #include <utility>
 #include <vector>
 
@@ -289,7 +290,14 @@ TEST(VideoLook, FramesOfEverySizeLookTheSame) {
     if (width == 320) continue;
     int64_t moved = 0;  // colours stay in their place, though smaller frames blur those of hair
     for (size_t i = 0; i < colours.size(); ++i) moved += std::abs(chroma[i] - colours[i]) > 12;
-    EXPECT_LT(moved, width * height / (height > 720 ? 100 : 14));
+    EXPECT_LT(moved, width * height / (height > 720 ? 100 : 13));
+    const auto border = [&, width = width, height = height](const uint8_t* first) {  // of the skin's colour, in samples
+      const uint8_t* const row = first + height / 32 * 13 * width + width / 4 - 16;
+      double place = 0;
+      for (int x = 0; x < 32; x += 2) place += static_cast<double>(row[32] - row[x]) / (row[32] - row[0]);
+      return place;
+    };
+    EXPECT_NEAR(border(chroma), border(colours.data()), 0.3);
     int step = 0, uneven = 0;  // the skin's border is soft, and the blind's slats are alike
     for (int x = 0; x < width / 2; ++x) step = std::max(step, std::abs(at(3, 13, x) - at(3, 13, x + 1)));
     for (int y = 16; y < height * 7 / 8 - 64; ++y)
@@ -297,6 +305,32 @@ TEST(VideoLook, FramesOfEverySizeLookTheSame) {
     EXPECT_LE(step, 3);
     EXPECT_LE(uneven, 2);
   }
+}
+
+struct Noise {
+  double mean = 0, spots = 0;  // how much the means of 16 x 8 bytes differ
+};
+Noise NoiseOf(const TestPicture& picture, int plane) {
+  double sum = 0, squares = 0, count = 0;
+  for (int y = 0; y < picture.desc.height >> plane; y += 8)
+    for (int x = 0; x < picture.desc.width; x += 16, ++count) {
+      double mean = 0;
+      for (int i = 0; i < 128; ++i)
+        mean += picture.desc.plane[plane][(y + i / 16) * picture.desc.pitch[plane] + x + i % 16] / 128.0;
+      sum += mean, squares += mean * mean;
+    }
+  return {sum / count, squares / count - sum / count * sum / count};
+}
+
+// Large spots would come and go with every frame.
+TEST(VideoLook, TheNoiseOfADimRoomStaysFineAndGrey) {
+  std::mt19937 random(1);
+  TestPicture room(BELVISTA_NV21, 320, 240, 0, 0), out(BELVISTA_NV21, 320, 240, 0, 0);
+  room.Each([&](uint8_t& value) { value = static_cast<uint8_t>(120 + random() % 17); });
+  const Object object = Make(VideoStages());
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Process(object, room, out), 0);
+  for (const int plane : {0, 1}) EXPECT_LT(NoiseOf(out, plane).spots, 2 * NoiseOf(room, plane).spots) << plane;
+  EXPECT_NEAR(NoiseOf(out, 1).mean, NoiseOf(room, 1).mean, 0.5);
 }
 
 }  // namespace
