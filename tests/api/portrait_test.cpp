@@ -49,9 +49,10 @@ void TakeOfferedMemory() {
 }
 
 TEST(PortraitSlow, IsFoundAndRetouched) {
-  const Picture before = test::Scaled(test::Portrait(), 2);
-  Picture after = before, large(4500, 3000, 0xC0B0A0);
-  Paste(&large, Enlarge(before, 3), 0, 0);
+  constexpr int kSize = 7, kAside = 3300;  // a selfie: a face 1300 pixels wide, all of it beyond column 4096
+  const Picture before = Crop(test::Scaled(test::Portrait(), 2), 250, 50, 420, 400);
+  Picture after = before, large(kAside + kSize * before.width, kSize * before.height, 0xC0B0A0);
+  Paste(&large, Enlarge(before, kSize), kAside, 0);
   const Picture large_before = large;
   const StackSize as_on_phones(1 << 20);
   Belvista_Image_Algorithm* beauty = nullptr;
@@ -71,15 +72,18 @@ TEST(PortraitSlow, IsFoundAndRetouched) {
   beauty->Release();
   ASSERT_EQ(faces.count, 1u);
   const FaceRect& box = faces.rect[0];
-  EXPECT_NEAR((box.left + box.right) / 2, 453, 20);
-  EXPECT_NEAR((box.top + box.bottom) / 2, 270, 30);
-  // The face, an eye, the lips and the forehead. Phones take large photos: they get as much.
-  for (const FaceRect& p :
-       {FaceRect{400, 230, 500, 330}, {390, 190, 418, 208}, {415, 280, 478, 300}, {440, 160, 480, 200}}) {
+  EXPECT_NEAR((box.left + box.right) / 2, 203, 20);
+  EXPECT_NEAR((box.top + box.bottom) / 2, 220, 30);
+  // The face, an eye, the lips, the forehead and a cheek. Phones take large photos: they get as much.
+  for (const FaceRect& p : {FaceRect{150, 180, 250, 280},
+                            {140, 140, 168, 158},
+                            {165, 230, 228, 250},
+                            {190, 110, 230, 150},
+                            {235, 230, 265, 260}}) {
     const double change = MeanChange(before.bgr, after.bgr, before.width, p);
     EXPECT_GT(change, 1);
     EXPECT_LT(change, 30);
-    const FaceRect enlarged = {3 * p.left, 3 * p.top, 3 * p.right, 3 * p.bottom};
+    const FaceRect enlarged = {kAside + kSize * p.left, kSize * p.top, kAside + kSize * p.right, kSize * p.bottom};
     EXPECT_NEAR(MeanChange(large_before.bgr, large.bgr, large.width, enlarged), change, 1) << p.left;
   }
 }
