@@ -13,6 +13,7 @@
 #include "api/objects.h"
 #include "api/people.h"
 #include "api/video_algorithm.h"
+#include "pixels/formats.h"
 #include "support/edge_picture.h"
 
 namespace {
@@ -67,8 +68,10 @@ void ExpectOneLook(const People& people, const std::function<void(const ImageDes
     double luma = 0, chroma = 0;
     for (int i = 0; i < width * height / 2 * 3; ++i)
       (i < width * height ? luma : chroma) += std::abs(pixels[i] - first[i]);
-    EXPECT_LT(luma / (width * height), 4.5) << std::hex << format;
-    EXPECT_LT(chroma / (width * height / 2), 4.5) << std::hex << format;
+    const bool coarse = !pixels::LayoutOfCaller(format)->yuv || format == BELVISTA_QUARTER_CHROMA;
+    const double most = coarse ? 4.5 : format == BELVISTA_YUYV ? 2 : 0;  // others bring the same samples
+    EXPECT_LE(luma / (width * height), most) << std::hex << format;
+    EXPECT_LE(chroma / (width * height / 2), most) << std::hex << format;
   }
 }
 
@@ -140,7 +143,8 @@ class ImageCalls : public testing::Test {
     return seen;
   }
 
-  const People family{160, 120, 128, {0, 1, 2}}, pair{96, 132, 200, {2, 3}}, nobody{64, 48, 0, {}},
+  // No whole number of vectors wide: who rounds up would write beside the picture.
+  const People family{156, 124, 128, {0, 1, 2}}, pair{96, 132, 200, {2, 3}}, nobody{64, 48, 0, {}},
       dark{64, 64, 9, {0}}, child{96, 96, 128, {4}};
   FaceFindings next_;  // of the next picture
 
@@ -225,7 +229,7 @@ TEST_F(ImageCalls, PhotosLookTheSameInEveryFormat) {
 
 // The camera fills one buffer with photo after photo, while another object is told otherwise.
 TEST_F(ImageCalls, NothingIsKeptOfThePhotoBefore) {
-  People evening = family, strangers(160, 120, 128, {3, 4, 2});  // of people as old, but paler
+  People evening = family, strangers(156, 124, 128, {3, 4, 2});  // of people as old, but paler
   for (uint8_t& value : evening.drawn.bgr) value /= 2;
   std::copy_n(family.found.age, 3, strangers.found.age);
   std::copy_n(family.found.gender, 3, strangers.found.gender);
@@ -242,7 +246,7 @@ TEST_F(ImageCalls, NothingIsKeptOfThePhotoBefore) {
   }
 
   // Nor does it count that the phone was held the other way.
-  const People upright(120, 160, 128, {0, 1, 2});
+  const People upright(124, 156, 128, {0, 1, 2});
   for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) {
     EXPECT_EQ(Process(object, family, format)[0], 0);
     EXPECT_EQ(Process(object, upright, format), Process(Make(), upright, format));

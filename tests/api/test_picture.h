@@ -19,8 +19,6 @@ inline std::vector<uint32_t> FormatsFrom(Road least) {
 
 class TestPicture {
  public:
-  static constexpr uint8_t kGuard = 0xA7;
-
   // `gap` more bytes than a row needs, twice as many in the second plane, and so on; `seed` of the pixels.
   TestPicture(uint32_t format, int32_t width, int32_t height, int32_t gap, uint32_t seed) {
     desc.format = format;
@@ -31,7 +29,8 @@ class TestPicture {
     for (int p = 0; p < std::max(imgconv::PlaneCount(format), 1); ++p) {
       const imgconv::PlaneSize size = SizeOf(p);
       const int64_t pitch = size.row_bytes + gap * (p + 1);
-      planes_[p].assign(static_cast<size_t>(pitch * size.rows) + 128, kGuard);
+      const auto guard = static_cast<uint8_t>(0xA7 + 9 * gap);  // or it could come from another picture unnoticed
+      planes_[p].assign(static_cast<size_t>(pitch * size.rows) + 128, guard);
       desc.plane[p] = planes_[p].data() + 61;  // anywhere
       desc.pitch[p] = static_cast<int32_t>(pitch);
     }
