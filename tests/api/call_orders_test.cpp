@@ -115,7 +115,12 @@ class ImageCalls : public testing::Test {
     const std::vector<uint8_t> pixels = source.Pixels();
     TestPicture& picture = way % 2 == 0 ? source : other;
     FaceList known = {}, faces = {};
-    known.count = way / 2 % 3;  // fewer than there are
+    known.count = way / 2 % 3;  // fewer than there are, and seen otherwise
+    for (uint32_t i = 0; i < known.count; ++i) {
+      const FaceRect& face = people.found.faces.rect[i];
+      known.rect[i] = {face.left + 2, face.top + 1, face.right - 3, face.bottom};
+      known.roll[i] = 90;
+    }
     FaceAttrList attributes = {};
     std::vector<int32_t> seen(1);
     const auto process = [&] {
@@ -132,7 +137,10 @@ class ImageCalls : public testing::Test {
     EXPECT_TRUE(&picture == &source || source.Pixels() == pixels);
     EXPECT_TRUE(seen[0] <= 0 || faces.count + attributes.count == 0);  // no faces of a photo before
     for (const uint8_t value : picture.Pixels()) seen.push_back(value);
-    for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(faces.rect[i].left);
+    for (uint32_t i = 0; i < faces.count; ++i) {
+      const FaceRect& face = faces.rect[i];
+      seen.insert(seen.end(), {face.left, face.top, face.right, face.bottom, faces.roll[i]});
+    }
     for (uint32_t i = 0; i < attributes.count; ++i) seen.push_back(static_cast<int32_t>(attributes.age[i]));
     for (int32_t id = FEATURE_SKIN_SMOOTHING; id <= FEATURE_WHOLE_PORTRAIT; ++id) {
       if (!object->IsFeatureSupported(id)) continue;
