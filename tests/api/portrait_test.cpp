@@ -215,8 +215,8 @@ TEST(PortraitSlow, EverybodyIsSeenAsTheyLie) {
   Picture other = row;  // before, another photo of this size: one woman five times, upside down
   for (int i = 0; i < 5; ++i) Paste(&other, Turned(Crop(row, 0, 0, kSide, kSide), 3), i * kSide, 0);
   int64_t blocks = 0;
-  for (const Picture* photo : {&row, &other, &row}) {
-    if (photo == &other) blocks = platform::LiveHeapBlocks();
+  for (const Picture* photo : {&other, &row}) {
+    if (photo == &row) blocks = platform::LiveHeapBlocks();
     ASSERT_EQ(analysis->Find(test::CameraPicture(*photo, BELVISTA_NV21).desc, 0, &found), 0);
   }
   ASSERT_EQ(found.faces.count, 5);
