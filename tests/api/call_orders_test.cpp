@@ -76,7 +76,7 @@ void ExpectOneLook(const People& people, const std::function<void(const ImageDes
 }
 
 struct Told {
-  int levels = 0, table = 0, mode = 0, model = 0;
+  int levels = 0, table = 0, mode = 0, model = 0, gloss = 0;
   auto operator<=>(const Told&) const = default;
 };
 
@@ -102,6 +102,7 @@ class ImageCalls : public testing::Test {
     SetLevels(object, told.levels);
     SetCells(object, told.table);
     if (told.mode != 0) object->SetMode(told.mode);
+    if (told.gloss != 0) object->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);
     for (int times = 0; times < 2; ++times) EXPECT_EQ(object->Init(), 0);  // forgets nothing
     return object;
   }
@@ -173,12 +174,13 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
       {"no table", [&] { object->SetDefaultLevelTable(nullptr); }},
       {"mode 3", [&] { object->SetMode(told.mode = 3); }},
       {"no such mode", [&] { object->SetMode(told.mode == 3 ? 4 : -1), told.mode = 0; }},
-      {"model", [&] { SetModel(object), told.model = 1, told.levels = 0; }},
+      {"light on the nose", [&] { object->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0), told.gloss = 1; }},
+      {"model", [&] { SetModel(object), told.model = 1, told.levels = told.gloss = 0; }},
       {"reset",
        [&] {
          Process(object, nobody, BELVISTA_NV21);
          EXPECT_EQ(object->SetModel(nullptr, 0, 0), 2);
-         told.levels = 0;
+         told.levels = told.gloss = 0;
        }},
       {"start again",
        [&] {
@@ -207,6 +209,12 @@ TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
   const std::vector<int32_t> plain = Process(Make(), family, BELVISTA_NV21);
   for (const Told& one : {Told{1, 0, 0, 0}, {0, 50, 0, 0}, {0, 0, 3, 0}, {1, 0, 0, 1}})
     EXPECT_NE(Process(Make(one), family, BELVISTA_NV21), plain) << one.levels << one.table << one.mode << one.model;
+  const Object moody = Make();
+  for (const int32_t mode : {0, 4, -1}) {
+    moody->SetMode(3);
+    moody->SetMode(mode);
+    EXPECT_EQ(Process(moody, family, BELVISTA_NV21), plain) << mode;
+  }
   const Object glossy = Make({0, 0, 0, 1});
   glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
   EXPECT_NE(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));

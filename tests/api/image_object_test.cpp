@@ -70,14 +70,18 @@ TEST(ImageObject, LooksForAGpuAtOnce) {
   static int asked = 0;
   nngpu::OpenClApi none = {};
   none.GetPlatformIDs = [](uint32_t, nngpu::Handle*, uint32_t*) { return ++asked, -1; };
-  nngpu::UseOpenCl(&none);
   const FaceFindings found = QuietFace();
-  const Object object = Make(&found);
-  EXPECT_GT(asked, 0);
-  TestPicture picture(BELVISTA_BGR888, 640, 480, 0, 1);  // enough for all threads
-  EXPECT_EQ(Process(object, picture, picture), 0);
-  EXPECT_EQ(object->Uninit(), 0);
-  EXPECT_EQ(SettledThreadCount(), threads);
+  const Object object = Make(&found, false);
+  for (int start = 0; start < 2; ++start) {  // also when the application comes back
+    nngpu::UseOpenCl(&none);
+    asked = 0;
+    EXPECT_EQ(object->Init(), 0);
+    EXPECT_GT(asked, 0);
+    TestPicture picture(BELVISTA_BGR888, 640, 480, 0, 1);  // enough for all threads
+    EXPECT_EQ(Process(object, picture, picture), 0);
+    EXPECT_EQ(object->Uninit(), 0);
+    EXPECT_EQ(SettledThreadCount(), threads);
+  }
   nngpu::UseOpenCl(nullptr);
 }
 
@@ -472,8 +476,6 @@ TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {
   EXPECT_EQ(object->AddRef(), 2u);
   EXPECT_EQ(object->Release(), 1u);
   const VersionInfo* version = object->GetVersion();
-  EXPECT_EQ(version->major, 6);
-  EXPECT_TRUE(version->version_text != nullptr && version->build_date != nullptr && version->notice_text != nullptr);
   const int64_t before = platform::LiveHeapBlocks();
   int64_t memory = 0;
   for (int round = 0; round < 200; ++round) {
@@ -484,6 +486,13 @@ TEST(ImageObjectSlow, TwoHundredRoundsLeaveNothingBehind) {
   }
   EXPECT_EQ(platform::LiveHeapBlocks(), before);
   EXPECT_LT(KiB("VmData:", "/proc/self/status"), memory + (9 << 10));  // nor what doesn't come from the heap
+  ASSERT_TRUE(version->version_text != nullptr && version->build_date != nullptr && version->notice_text != nullptr);
+  std::string text = "Belvista";  // still tells the same, in numbers and in words
+  for (const int64_t number : {version->major, version->minor, version->codebase, version->build}) {
+    text += text.size() > 8 ? '.' : ' ';
+    text += std::to_string(number);
+  }
+  EXPECT_EQ(version->version_text, text);
   EXPECT_EQ(object->Release(), 0u);
   nngpu::UseOpenCl(nullptr);
 }

@@ -427,12 +427,13 @@ TEST(PortraitSlow, InitSaysWhenMemoryIsShort) {
 }
 
 TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
-  const Picture before = test::Portrait();
+  const Picture before = test::Man();  // whose dark skin is not what is taken for granted
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   ASSERT_EQ(beauty->Init(), 0);
   int failures = 0;
-  for (int64_t n = 1, left = 0; left == 0; n += n < 20 ? 1 : n / 2) {
+  std::vector<uint8_t> first;
+  for (int64_t n = 0, left = 0; left == 0; n += n < 20 ? 1 : n / 2) {
     Picture after = before;
     ImageDesc picture = DescOf(&after);
     platform::FailAllocation(n);
@@ -441,6 +442,12 @@ TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
     ASSERT_TRUE(result == 0 || result == -201) << n << " " << result;
     failures += result != 0;
     EXPECT_EQ(after.bgr == before.bgr, result != 0) << n;
+    if (n == 0) {
+      first = after.bgr;
+      EXPECT_EQ(beauty->Uninit() + beauty->Init(), 0);  // all that photos need is made anew
+    } else if (left > 0) {
+      EXPECT_TRUE(after.bgr == first);  // as soon as there is memory again
+    }
   }
   EXPECT_GE(failures, 3);
   beauty->Release();
