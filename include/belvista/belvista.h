@@ -197,9 +197,9 @@ class Belvista_Algorithm {
   virtual const VersionInfo* GetVersion() = 0;
 
   // Resets all levels. The image object keeps a copy of the model buffer (kind 0; the whole-portrait retouch needs it)
-  // and answers 2, or 5 when it never got one. The video object takes a configuration buffer or none, ignores `kind`
-  // and answers 0. Negative codes: -201 out of memory, -1508 a damaged configuration, of which the levels before the
-  // damage hold.
+  // and answers 2; or 5, and does nothing, when it got neither a buffer nor a picture so far. The video object takes a
+  // configuration buffer or none, ignores `kind` and answers 0. Negative codes: -201 out of memory, -1508 a damaged
+  // configuration, of which the levels before the damage hold.
   virtual int32_t SetModel(const uint8_t* buffer, int32_t size, int32_t kind) = 0;
 
   virtual void SetFeatureLevel(int32_t feature_id, int32_t level) = 0;  // for all faces
