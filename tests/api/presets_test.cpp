@@ -49,6 +49,7 @@ TEST(Presets, ChosenByAgeGenderCrowdAndLight) {
       {Found(200, {{5, 1}, {30, 1}, {6, 0}}), kBrightA1},
   };
   for (const Case& c : kCases) EXPECT_EQ(ChoosePreset(c.found, 0, IsBright(c.found)), c.first) << &c - kCases;
+  EXPECT_EQ(ChoosePreset(Found(200, {{30, 0}, {30, 1}, {30, 1}}), 1, true), kBrightA0);  // nor need the man be last
 }
 
 TEST(Presets, ReplaceWhatTheApplicationAsked) {
