@@ -305,6 +305,11 @@ TEST_F(Pass, EverybodyHasLevelsOfTheirOwn) {
 
   const Shape liner(drawn_makeup::Liner()), blush(drawn_makeup::Blush());
   const Shape shadow(drawn_makeup::EyeShadow()), eyes(drawn_makeup::EyeColour());
+  const auto retouch = [&] {
+    for (int p = 0; p < 2; ++p)
+      std::copy_n(before->plane[p], before->pitch[p] * before->height / (p + 1), after->plane[p]);
+    EXPECT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+  };
   std::string idle;
   for (const BlockRow& block : SettingsBlocks())
     for (const FieldRow& row : block.fields) {
@@ -321,9 +326,7 @@ TEST_F(Pass, EverybodyHasLevelsOfTheirOwn) {
       settings.eAutoSkinTone.auto_d = 1;
       StateOf(&settings, block) = kStateOn;
       SetValue(&settings, row.field, kTheirs, 100);
-      for (int p = 0; p < 2; ++p)
-        std::copy_n(before->plane[p], before->pitch[p] * before->height / (p + 1), after->plane[p]);
-      ASSERT_EQ(Nimbrel_ApplyFeatures(engine.get(), &picture, &settings, &picture, nullptr, nullptr), 0);
+      retouch();
       int changed[kFaces] = {};
       for (int y = 0; y < kFace; ++y)
         for (int x = 0; x < kFaces * kFace; ++x)
@@ -337,6 +340,15 @@ TEST_F(Pass, EverybodyHasLevelsOfTheirOwn) {
     }
   // These want materials of their own, and larger eyes.
   EXPECT_EQ(idle, "eEyeLighting.levels; eEyeLash.levels; eSkinGloss.levels4; ");
+
+  FeatureSettings_Reset(&settings);
+  settings.eLipBeauty.state = kStateOn;
+  settings.eLipBeauty.levels2[kTheirs] = -35;  // as for men in dim light
+  retouch();
+  int64_t redness = 0;  // more or less than before
+  for (int i = 0; i < before->pitch[1] * before->height / 2; i += 2)
+    redness += after->plane[1][i] - before->plane[1][i];
+  EXPECT_LT(redness, 0);
 }
 
 TEST_F(Pass, SkinGlowsOnVideoAsOnPhotos) {
