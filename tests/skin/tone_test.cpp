@@ -153,6 +153,15 @@ TEST(SkinTone, RednessFollowsTheSkin) {
   EXPECT_EQ(SkinTone_RednessScore(0x806E93), 0);  // V below 148
   EXPECT_EQ(SkinTone_RednessScore(0x806CA0), 0);  // U below 110
   EXPECT_GT(SkinTone_RednessScore(0x4072A0), SkinTone_RednessScore(0xC072A0));
+  for (const uint32_t skin : {0xE0B090u, 0xE69696u}) {  // a flushed face must not get redder still
+    DrawnPicture picture(640, 480);
+    picture.AddFace(100, 0, 1, skin);
+    Scene scene(kKitNv21, 640, 480, FacesOf(picture));
+    Draw(picture, &scene);
+    SkinToneStillState state;
+    ASSERT_EQ(SkinTone_AnalyseStill(scene.ContextWithSkin(255), scene.frame(), &state), kOk);
+    EXPECT_EQ(state.redness > 50, skin == 0xE69696) << state.redness;
+  }
 }
 
 TEST(AutoSkinTone, BlackLevelMovesHalfwayInEveryFrame) {
