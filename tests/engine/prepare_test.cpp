@@ -130,6 +130,7 @@ TEST_F(Prepare, MeasuresIrises) {
   EXPECT_EQ(engine->corvane->face_rects[0][0], 5010);
   EXPECT_EQ(engine->corvane->eye_records[0].x0, 5025);
   EXPECT_EQ(engine->corvane->eye_records[0].radius0, 500);
+  EXPECT_EQ(engine->corvane->eye_records[0].radius1, 400);
   EXPECT_EQ(view.eyes[1].radius1, 0);
   ASSERT_EQ(Run(1, kFrameStill & ~uint32_t{kFrameEyeRecords}), 0);
   EXPECT_EQ(view.count, 1);  // the other was in the picture before
