@@ -45,29 +45,34 @@ Stats StatsAround(const Scene& scene, Point p, double inner, double outer) {
   return {sum / count, std::sqrt(steps / count)};
 }
 
-// A face 1080 pixels wide.
-DrawnPicture LargeFace() {
-  DrawnPicture picture(1600, 1600);
-  picture.AddFace(-200, -300, 4);
+// A face 270 pixels wide, times `scale`.
+DrawnPicture LargeFace(int scale = 4) {
+  DrawnPicture picture(400 * scale, 400 * scale);
+  picture.AddFace(-50 * scale, -75 * scale, scale);
   AddTexture(&picture, 3);
   return picture;
 }
 
 }  // namespace
 
+// Also on a selfie, whose spots are looked for at less than a fifth of its size.
 TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
-  DrawnPicture picture = LargeFace();
-  const Point spots[] = {Between(picture, 57, 93, 0.55), Between(picture, 75, 99, 0.45), Between(picture, 6, 93, 0.4),
-                         Between(picture, 42, 47), Between(picture, 30, 99, 0.4)};
-  const double radii[] = {8, 10, 12, 9, 15};
-  for (int i = 0; i < 5; ++i) AddSpot(&picture, spots[i][0], spots[i][1], radii[i], 25);
-  const Point kept[] = {Between(picture, 57, 63, 0.2), Between(picture, 93, 99, 0.3), Between(picture, 39, 45),
-                        Between(picture, 50, 54), Between(picture, 57, 6, 0.6)};
-  for (int i = 0; i < 2; ++i) AddSpot(&picture, kept[i][0], kept[i][1], 8, 25);
-  AddSpot(&picture, kept[4][0], kept[4][1], 14, 110);  // a mole
+  struct {
+    uint32_t format;
+    int quick, scale;
+  } const kCases[] = {{kKitNv21, 0, 4}, {kKitYuyv, 0, 4}, {kKitI420, 1, 4}, {kKitNv21, 0, 6}};
+  for (const auto& [format, quick, scale] : kCases) {
+    SCOPED_TRACE(testing::Message() << std::hex << format << (quick ? ", quick, " : ", ") << scale);
+    DrawnPicture picture = LargeFace(scale);
+    const Point spots[] = {Between(picture, 57, 93, 0.55), Between(picture, 75, 99, 0.45), Between(picture, 6, 93, 0.4),
+                           Between(picture, 42, 47), Between(picture, 30, 99, 0.4)};
+    double radii[] = {8, 10, 12, 9, 15};
+    for (int i = 0; i < 5; ++i) AddSpot(&picture, spots[i][0], spots[i][1], radii[i] *= scale / 4.0, 25);
+    const Point kept[] = {Between(picture, 57, 63, 0.2), Between(picture, 93, 99, 0.3), Between(picture, 39, 45),
+                          Between(picture, 50, 54), Between(picture, 57, 6, 0.6)};
+    for (int i = 0; i < 2; ++i) AddSpot(&picture, kept[i][0], kept[i][1], 2 * scale, 25);
+    AddSpot(&picture, kept[4][0], kept[4][1], 3.5 * scale, 110);  // a mole
 
-  for (const auto& [format, quick] : {std::pair{kKitNv21, 0}, {kKitYuyv, 0}, {kKitI420, 1}}) {
-    SCOPED_TRACE(testing::Message() << std::hex << format << (quick ? ", quick" : ""));
     Scene scene(format, picture.width, picture.height, FacesOf(picture));
     Draw(picture, &scene);
     double contrast[5];
@@ -86,7 +91,7 @@ TEST(BlemishesSlow, SpotsGoAndFeaturesStay) {
       const Stats around = StatsAround(scene, spots[i], 2 * radii[i], 3 * radii[i]);
       const Stats inside = StatsAround(scene, spots[i], 0, radii[i] / 2);
       EXPECT_GT(contrast[i], 15) << i;
-      EXPECT_LT(std::fabs(around.mean - inside.mean), 0.2 * contrast[i]) << i;
+      EXPECT_LT(std::fabs(around.mean - inside.mean), (scale > 4 ? 0.3 : 0.2) * contrast[i]) << i;
       EXPECT_GT(inside.texture, 0.5 * around.texture) << i;
       EXPECT_LT(inside.texture, 2 * around.texture) << i;
     }
