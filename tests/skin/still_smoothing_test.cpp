@@ -101,13 +101,19 @@ TEST(SkinStillSmoothing, KeepsASoftEdge) {
   EXPECT_LE(beyond, 8);
 }
 
-// Four bands, each with a margin, against one pass over the whole picture; at two to five levels.
+// Four bands, each with a margin, against one pass over the whole picture; at two to five levels. On larger photos
+// blotches are larger, and go as well.
 TEST(SkinStillSmoothingSlow, BandsLeaveNoLine) {
   BK_ThreadPool* single = nullptr;
   ASSERT_EQ(BK_ThreadsInit(nullptr, &single, 1), kOk);
-  for (const auto [width, height] : {std::array{640, 720}, {1200, 1000}, {4000, 3000}, {4800, 7200}}) {
+  struct {
+    int width, height;
+    float blotch;
+    double share;  // of it that is left, at most
+  } const kCases[] = {{640, 720, 6, 0.4}, {1200, 1000, 6, 0.4}, {4000, 3000, 6, 0.3}, {4800, 7200, 32, 0.2}};
+  for (const auto& [width, height, blotch, share] : kCases) {
     SCOPED_TRACE(width);
-    const Field field = Structures(640, 720, 6);
+    const Field field = Structures(640, 720, blotch);
     const auto luma = [&](int x, int y) {
       return 140 + x / 300 % 2 * 8 + static_cast<int>(field[static_cast<size_t>(y % 720) * 640 + x % 640]);
     };
@@ -126,6 +132,10 @@ TEST(SkinStillSmoothingSlow, BandsLeaveNoLine) {
     int largest = 0;
     for (size_t i = 0; i < out[0].size(); ++i) largest = std::max(largest, std::abs(out[0][i] - out[1][i]));
     EXPECT_LE(largest, 5);
+    std::vector<uint8_t> tile;  // around 165
+    for (size_t i = 0; i < field.size(); ++i)
+      tile.push_back(static_cast<uint8_t>(out[1][i / 640 * width + i % 640] + 21));
+    EXPECT_LT(ShareLeft(field, tile), share);
     for (int quarter = 1; quarter < 4; ++quarter) {
       const int64_t y = int64_t{height} / 4 / 32 * 32 * quarter;
       double step = 0;
