@@ -157,6 +157,9 @@ TEST(Corvane, AnOrangeStrapIsNoSkinButALampLitCheekIs) {
   picture.AddFace(220, 0, 0.28);
   for (int y = 0; y < 2048; ++y)
     for (int x = 40; x < 72; ++x) picture.Set(x, y, y / 512 == 1 ? 0xE29C46 : 0xE29C2C);  // a part is paler
+  // Noise on the large face.
+  for (int i = 0; i < 100 * 16; ++i)
+    picture.Set(200 + i / 16 % 10 * 40 + i % 4, 1300 + i / 160 * 40 + i / 4 % 4, 0xE29C2C);
   DrawnPicture lit = picture, last_lit = picture, dark = picture;
   for (uint8_t& byte : dark.bgr) byte = static_cast<uint8_t>(byte * 2 / 5);
   for (int y = 1424; y < 1624; ++y)
