@@ -436,8 +436,10 @@ TEST(PortraitSlow, InitSaysWhenMemoryIsShort) {
   EXPECT_GE(failures, 3);
 }
 
+// Nor does it take anything from the photos after it: dark skin at dusk shows whether skin and light are still measured.
 TEST(PortraitSlow, ComesBackWholeWithoutMemory) {
-  const Picture before = test::Man();  // whose dark skin is not what is taken for granted
+  Picture before = test::Man();
+  for (uint8_t& value : before.bgr) value = static_cast<uint8_t>(value * 2 / 3);
   Belvista_Image_Algorithm* beauty = nullptr;
   ASSERT_EQ(Create_Belvista_Image_Algorithm(0, &beauty), 0);
   ASSERT_EQ(beauty->Init(), 0);

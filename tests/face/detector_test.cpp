@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "face/detector/input.h"
+#include "platform/memory.h"
 #include "tests/face/fake.h"
 
 namespace {
@@ -193,6 +194,12 @@ TEST(Detector, LooksAgainWhereItWasInDoubt) {
                     {3, 0.65f, -0.14f, 0.1f, 0.26f, 0.5f}};
   second = {
       {1, 0.9f, 0.12f, 0.1f, 0.52f, 0.5f}, {1, 0.85f, 0.59f, 0.6f, 0.64f, 0.65f}, {1, 0.8f, 0.66f, 0.6f, 0.71f, 0.65f}};
+  for (const int64_t n : {1, 2}) {  // a photo for whose second look there was no memory takes it from no other
+    detector.Detect(picture.desc, 5);
+    platform::FailAllocation(n);
+    EXPECT_EQ(kFaceNoMemory, face::AddOverlookedFaces(nullptr, detector.it, picture.desc, 5)) << n;
+    platform::FailAllocation(0);
+  }
   const FD_Result& found = look();
   ASSERT_EQ(4, found.count);
   EXPECT_EQ((Box{64, 64, 320, 320}), BoxOf(found, 0));

@@ -62,6 +62,8 @@ TEST(FaceSafety, GroupsAreFoundWithLittleMemory) {
     EXPECT_EQ(0, tracker.Still(picture.desc)) << n;
     left = platform::FailAllocation(0);
     EXPECT_EQ(5, tracker.found->count) << n;
+    EXPECT_EQ(0, tracker.Still(picture.desc)) << n;  // the next photo
+    EXPECT_EQ(5, tracker.found->count) << n;
   }
 }
 
