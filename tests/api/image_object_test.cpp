@@ -50,7 +50,7 @@ namespace {
 
 TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
   const FaceFindings found = QuietFace();
-  const Object object = Make(&found, false);
+  Object object = Make(&found, false);
   TestPicture source(BELVISTA_BGR888, 9, 7, 0, 1), destination(BELVISTA_BGR888, 9, 7, 4, 2);
   const uint8_t model[9] = {};
   const int64_t blocks = platform::LiveHeapBlocks();
@@ -61,6 +61,9 @@ TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
     EXPECT_EQ(object->Uninit(), 0);
     EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
   }
+  EXPECT_EQ(object->SetModel(model, 9, 0), 2);
+  object.reset();  // never started
+  EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
 }
 
 // Or the first picture would wait for its driver. The threads that work in its place end with Uninit.
