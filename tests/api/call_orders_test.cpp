@@ -342,7 +342,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     auto* made = reinterpret_cast<Belvista_Video_Algorithm*>(64);  // whatever stood there
     EXPECT_EQ(Create_Belvista_Video_Algorithm(0, &made), 0);
     Object object(made);
-    set_cells(object, table);  // holds from the first frame on
+    if (table != 0) set_cells(object, table);  // holds from the first frame on
     EXPECT_EQ(object->Init(), 0);
     return object;
   };
@@ -362,11 +362,13 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     const bool in_place = way % 2 == 0;
     EdgePicture camera(frame.format, 160, 122, in_place ? 32 : 9);  // takes its buffer back after the call
     imgconv::CopyRows(source.desc, camera.desc);
+    if (!in_place) camera.Protect();
     FaceList known = {}, faces = {};
     known.count = static_cast<uint32_t>(frame.number);
     std::copy_n(people.found.faces.rect, 3, known.rect);
+    FaceAttrList attributes = {};
     const auto submit = [&] {
-      EXPECT_EQ(object->Process(&camera.desc, in_place ? &camera.desc : &destination.desc, &known, &faces, nullptr,
+      EXPECT_EQ(object->Process(&camera.desc, in_place ? &camera.desc : &destination.desc, &known, &faces, &attributes,
                                 way % 4 * 90),
                 0);
     };
@@ -378,6 +380,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     EXPECT_TRUE(destination.GuardsHold());
     EXPECT_TRUE(source.Pixels() == pixels);
     std::vector<uint8_t> seen = destination.Pixels();
+    seen.push_back(static_cast<uint8_t>(attributes.count));
     for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(static_cast<uint8_t>(faces.rect[i].left));
     return seen;
   };
@@ -422,12 +425,15 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
        }},
   };
   std::map<std::pair<Frame, bool>, std::vector<uint8_t>> expected;
+  std::vector<uint8_t> others;
   std::string all;
   for (int step = 0; step < 80; ++step) {
     if (step % 2 == 0) all += CallSome(calls, &random);
     all += "frame, ";
     frame.number = static_cast<int>(random() % 4);
-    process(another, {BELVISTA_NV21, 3, 90});
+    const std::vector<uint8_t> other = process(another, {BELVISTA_NV21, 3, 90});
+    if (step == 1) others = other;
+    ASSERT_TRUE(step == 0 || other == others) << all;  // nothing of this reaches it
     const std::vector<uint8_t> back = process(object, frame);
     std::vector<uint8_t>& same = expected[{first ? frame : before, first}];
     if (same.empty()) {  // a new object gives its first frame back as it came
