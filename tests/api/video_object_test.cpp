@@ -88,21 +88,25 @@ TEST(VideoObject, ResetDropsTheFramesOnTheirWay) {
                                    }},
                                   {"count again", CountAgain}};
   const Object object = Make(kSlow, false);
-  EXPECT_EQ(object->ResetPipeline(), 0);  // nothing is on its way
-  ASSERT_EQ(object->Init(), 0);
-  EXPECT_EQ(object->ResetPipeline(), 0);  // still nothing
-  failing_frame = 1;                      // is dropped, and with it its result
-  failure = -77;
-  constexpr int kReturned[] = {0, 0, 2, 2, 3};
-  for (int number = 0; number < 5; ++number) {
-    if (number == 2) object->ResetPipeline();
-    FaceList faces = {};
-    faces.count = static_cast<uint32_t>(number);
-    TestPicture frame = Frame(number);  // in place
-    ASSERT_EQ(Process(object, frame, frame, &faces), 0);
-    EXPECT_EQ(faces.count, static_cast<uint32_t>(kReturned[number]));  // they travel with their picture
-    EXPECT_EQ(frame.desc.plane[0][0], kReturned[number]);
-    EXPECT_EQ(frame.desc.plane[0][1], number == 0 || number == 2 ? 10 : 22);
+  for (const int reset : {2, 1}) {          // also right after the first frame
+    EXPECT_EQ(object->ResetPipeline(), 0);  // nothing is on its way
+    ASSERT_EQ(object->Init(), 0);
+    EXPECT_EQ(object->ResetPipeline(), 0);  // still nothing
+    failing_frame = reset - 1;              // is dropped, and with it its result
+    failure = -77;
+    for (int number = 0; number < 5; ++number) {
+      if (number == reset) object->ResetPipeline();
+      FaceList faces = {};
+      faces.count = static_cast<uint32_t>(number);
+      TestPicture frame = Frame(number);  // in place
+      ASSERT_EQ(Process(object, frame, frame, &faces), 0);
+      const bool own = number == 0 || number == reset;
+      const int returned = own ? number : number - 1;
+      EXPECT_EQ(faces.count, static_cast<uint32_t>(returned));  // they travel with their picture
+      EXPECT_EQ(frame.desc.plane[0][0], returned);
+      EXPECT_EQ(frame.desc.plane[0][1], own ? 10 : 22);
+    }
+    EXPECT_EQ(object->Uninit(), 0);
   }
   failing_frame = -1;
 }
