@@ -1,6 +1,9 @@
 // What the tests of both objects share.
 #pragma once
 
+#include <cstddef>
+#include <filesystem>
+#include <iterator>
 #include <memory>
 #include <string_view>
 
@@ -22,6 +25,9 @@ inline int64_t KiB([[maybe_unused]] std::string_view line,
   return -1;
 #endif
 }
+
+// How many files this process has open.
+inline std::ptrdiff_t OpenFiles() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
 
 // Hands out what the test put there before the picture.
 class Findings : public FaceAnalysis {

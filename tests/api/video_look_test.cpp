@@ -104,7 +104,8 @@ class VideoTone : public testing::Test {
     FaceAttrList attributes = {};
     for (int i = 0; i < 2; ++i) EXPECT_EQ(object->Process(&in.desc, &out.desc, &faces, &seen, &attributes, 90), 0);
     EXPECT_EQ(attributes.count, count);
-    EXPECT_EQ(attributes.age[0], 0u);  // nobody estimates it here
+    for (int i = 0; i < 10; ++i)  // nobody estimates them here
+      EXPECT_TRUE(attributes.age[i] == 0 && attributes.gender[i] != 1) << i;
     const int luma = out.desc.plane[0][kHeight / 2 * kWidth + kWidth / 2];
     EXPECT_NEAR(out.desc.plane[0][kWidth * kHeight - 1], luma, 3);  // up to the last corner
     return {luma, out.desc.plane[1][kHeight / 4 * kWidth + kWidth / 2 - 1]};
@@ -140,6 +141,12 @@ TEST_F(VideoTone, FollowsTheTable) {
   const int deeper = LookWith({{kAuto, 60}, {kA, 40}}).luma;    // blacks
   EXPECT_LT(LookWith({{kAuto, 60}, {kA, 80}}).luma, std::min(deeper - 5, toned.luma - 10));
   EXPECT_LT(LookWith({{kA, 80}}).luma, plain.luma - 10);
+  EXPECT_EQ(LookWith({{kAuto, 60}, {kA, 40}, {kB, 80}}).luma, deeper);  // with a tint, too
+  for (int level = 5, last = plain.luma; level <= 100; level += 5) {    // a slider moves smoothly, from its start
+    const int luma = LookWith({{kAuto, level}}).luma;
+    EXPECT_TRUE(luma > last && luma < last + 6) << level << ": " << last << " to " << luma;
+    last = luma;
+  }
   for (const auto& [v, u] : {std::pair<uint8_t, uint8_t>{230, 100}, {95, 205}}) {  // a red dress, a blue one
     SetColour(v, u);
     EXPECT_NEAR(Look().red, v, 8);
@@ -164,7 +171,7 @@ TEST_F(VideoTone, FollowsTheTable) {
 TEST_F(VideoTone, StaysUntilTheTableChanges) {
   in.desc.plane[0][20 * kWidth + 20] = 90;                                                   // a pore
   for (int y = 56; y < 64; ++y) std::fill_n(in.desc.plane[0] + y * kWidth, 8, uint8_t{20});  // the darkest place
-  const int toned = LookWith({{kAuto, 60}, {kA, 60}}).luma;
+  const int toned = LookWith({{kAuto, 60}, {kA, 60}, {kB, 80}, {kC, 80}}).luma;
   const std::vector<uint8_t> pixels = out.Pixels();
   const TestPicture other(BELVISTA_NV21, kWidth, kHeight, 0, 0);
   imgconv::CopyRows(in.desc, other.desc);
@@ -173,6 +180,7 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
   SetTone(recorder, {{kAuto, 20}, {kA, 100}});
   TestPicture recorded(BELVISTA_NV21, 2 * kHeight, kWidth, 0, 1);
   size_t heap = 0;
+  const std::ptrdiff_t files = OpenFiles();
   for (int frame = 0; frame < 300; ++frame) {  // for ten seconds
     FaceList faces = {};
     FaceAttrList attributes;
@@ -188,6 +196,7 @@ TEST_F(VideoTone, StaysUntilTheTableChanges) {
     if (frame == 100) heap = mallinfo2().uordblks;
   }
   EXPECT_LT(mallinfo2().uordblks, heap + (300 << 10));  // or an hour would leave a hundred megabytes behind
+  EXPECT_EQ(OpenFiles(), files);
   EXPECT_EQ(object->SetModel(nullptr, 0, 0), 0);
   object->SetFeatureLevel(201, 10);
   StartAgain();
@@ -228,6 +237,13 @@ TEST_F(VideoTone, FollowsThePictureWithoutAFlash) {
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Process(object, in, out), 0);
     const int edge = (jump % 2 == 0 ? 0 : kHeight - 1) * kWidth + kWidth / 2;
     EXPECT_GT(out.desc.plane[0][edge], (plain + toned) / 2) << jump;
+  }
+  for (int first = 0; first <= 24; first += 2) {  // or walks
+    SetColour(60, 60);
+    SetColour(155, 105, first, 11);
+    EXPECT_EQ(Process(object, in, out), 0);
+    const int middle = (2 * first + 11) * kWidth + kWidth / 2;
+    EXPECT_GT(out.desc.plane[0][middle], first < 8 ? plain - 1 : plain + 25) << first;
   }
 }
 
@@ -305,6 +321,32 @@ TEST(VideoLook, FramesOfEverySizeLookTheSame) {
     EXPECT_LE(step, 3);
     EXPECT_LE(uneven, 2);
   }
+}
+
+// And the room around them stays as it is.
+TEST(VideoLook, PeopleOfEverySkinAreTonedNearAndFar) {
+  constexpr int kWidth = 320, kHeight = 240;
+  constexpr uint8_t kSkins[][3] = {{180, 118, 138}, {130, 95, 150}, {120, 105, 155}, {85, 112, 147}, {60, 120, 138}};
+  for (const auto& [light, u, v] : kSkins)
+    for (const int side : {24, 280}) {
+      TestPicture in(BELVISTA_NV21, kWidth, kHeight, 0, 0), out(BELVISTA_NV21, kWidth, kHeight, 0, 0);
+      for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+          const bool skin = std::abs(2 * x - kWidth) < side && std::abs(2 * y - kHeight) < side;
+          in.desc.plane[0][y * kWidth + x] = skin ? light : 100;
+          in.desc.plane[1][y / 2 * kWidth + x] = !skin ? 128 : x % 2 == 0 ? v : u;
+        }
+      const Object object = Make(VideoStages());
+      int skin[2], room[2];
+      for (const int toned : {0, 1}) {
+        SetTone(object, {{kAuto, 60 * toned}});
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(Process(object, in, out), 0);
+        skin[toned] = out.desc.plane[0][kHeight / 2 * kWidth + kWidth / 2];
+        room[toned] = out.desc.plane[0][0];
+      }
+      EXPECT_GT(skin[1], skin[0] + 15) << int{light} << ", " << side;
+      EXPECT_NEAR(room[1], room[0], 1) << int{light} << ", " << side;
+    }
 }
 
 struct Noise {
