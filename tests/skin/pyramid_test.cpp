@@ -1,6 +1,8 @@
 // The steps to half size and back.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/laplacian.h"
 #include "kit/mask.h"
@@ -18,12 +20,14 @@ TEST(SkinPyramid, HaarThereAndBackIsTheIdentity) {
 }
 
 TEST(SkinPyramid, HaarCarriesAChangeToTheWholeBlock) {
-  TestPlane source = TestPlane::Noise(40, 10, 3, 30, 220), half(20, 5), out(40, 10);
+  constexpr int kChange[] = {0, 0, 20, -20, 0};
+  TestPlane source = TestPlane::Noise(40, 10, 3), half(20, 5), out(40, 10);  // with white and black
   ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
-  for (int x = 0; x < 20; ++x) half.at(x, 2) = static_cast<uint8_t>(half.at(x, 2) + 20);
+  for (int y = 0; y < 5; ++y)
+    for (int x = 0; x < 20; ++x) half.at(x, y) = static_cast<uint8_t>(half.at(x, y) + kChange[y]);
   ASSERT_EQ(SkinSoften_HaarInverse(source.get(), half.get(), out.get()), kOk);
   for (int y = 0; y < 10; ++y)
-    for (int x = 0; x < 40; ++x) ASSERT_EQ(out.at(x, y), source.at(x, y) + (y / 2 == 2 ? 20 : 0));
+    for (int x = 0; x < 40; ++x) ASSERT_EQ(out.at(x, y), std::clamp(source.at(x, y) + kChange[y / 2], 0, 255));
 }
 
 TEST(SkinPyramid, TheVideoStepRoundsDetailsDown) {
