@@ -17,6 +17,7 @@
 #include "features/skin/teeth/teeth_whiten.h"
 #include "features/skin/tone/foundation.h"
 #include "features/skin/tone/skin_tone.h"
+#include "platform/saturate.h"
 #include "tests/skin/faces.h"
 
 namespace {
@@ -151,24 +152,27 @@ TEST(Blemishes, SpotsGoInBlueLight) {
   EXPECT_GT(StatsAround(scene, spot, 0, 1).mean, before + 15);
 }
 
-// Half a level would be enough for most pixels to get darker, and such a patch is not kept.
+// Half a level would be enough for most pixels to get darker, and such a patch is not kept. Nor does white turn black.
 TEST(Blemishes, PatchesAreAsBrightAsTheSkin) {
   constexpr int kSide = 96;
-  OwnedPlane luma(nullptr, kSide, kSide), mask(nullptr, kSide, kSide), texture(nullptr, kSide, kSide);
-  std::mt19937 random(1);
-  double before = 0, after = 0, count = 0;
-  skin::ForPixels(*luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
-    pixel = static_cast<uint8_t>(140 + random() % 5);
-    const bool inside = std::hypot(x - kSide / 2, y - kSide / 2) < 30;
-    skin::At(*mask, x, y) = inside ? deblemish::kPatch : 255;
-    if (inside) before += pixel, count += 1;
-  });
-  ASSERT_EQ(deblemish::Deblemish_BuildTexture(nullptr, *luma, *mask, texture.get()), kOk);
-  ASSERT_EQ(deblemish::Deblemish_InpaintLuma(nullptr, *mask, *texture, 100, luma.get()), kOk);
-  skin::ForPixels(*luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
-    if (skin::At(*mask, x, y) == deblemish::kPatch) after += pixel;
-  });
-  EXPECT_NEAR(after / count, before / count, 0.25);
+  for (const int light : {140, 248}) {
+    OwnedPlane luma(nullptr, kSide, kSide), mask(nullptr, kSide, kSide), texture(nullptr, kSide, kSide);
+    std::mt19937 random(1);
+    double before = 0, after = 0, count = 0;
+    skin::ForPixels(*luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+      pixel = Byte(light + x / 12 + static_cast<int>(random() % 5));
+      const bool inside = std::hypot(x - kSide / 2, y - kSide / 2) < 30;
+      skin::At(*mask, x, y) = inside ? deblemish::kPatch : 255;
+      if (inside) before += pixel, count += 1;
+    });
+    ASSERT_EQ(deblemish::Deblemish_BuildTexture(nullptr, *luma, *mask, texture.get()), kOk);
+    ASSERT_EQ(deblemish::Deblemish_InpaintLuma(nullptr, *mask, *texture, 100, luma.get()), kOk);
+    skin::ForPixels(*luma, [&](uint8_t& pixel, int32_t x, int32_t y) {
+      if (skin::At(*mask, x, y) == deblemish::kPatch) after += pixel;
+      ASSERT_GT(pixel, light - 9);
+    });
+    EXPECT_NEAR(after / count, before / count, 0.25);
+  }
 }
 
 TEST(Blemishes, SpotsAtTheRegionsBorderStay) {
