@@ -331,6 +331,9 @@ TEST(VideoObject, RunsOutOfMemoryWithoutHarm) {
           ASSERT_TRUE(result == 0 || result == (started == 0 ? kErrorNoMemory : 5)) << result;
           if (result != 0) {
             ASSERT_TRUE(out.Pixels() == in.Pixels());
+          } else {  // nothing of an older frame is in it
+            const int counted = out.desc.plane[0][1];
+            ASSERT_TRUE(counted == 10 || counted == 22) << n << " " << number << " " << counted;
           }
           failures += result != 0;
         }
