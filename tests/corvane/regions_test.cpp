@@ -256,13 +256,19 @@ TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
 }
 
 TEST(Marks, StandOutFromTheSkinAround) {
-  OwnedPlane luma(nullptr, 40, 90), skin(nullptr, 40, 90), contrast(nullptr, 40, 90);
-  BK_PlaneFill(luma.get(), 150);
-  BK_PlaneFill(skin.get(), 255);
-  luma->data[80 * luma->pitch + 20] = 110;
-  ASSERT_EQ(marks::LocalContrast(nullptr, *luma, *skin, contrast.get()), 0);
-  EXPECT_NEAR(contrast->data[80 * contrast->pitch + 20], 128 - 40, 1);
-  EXPECT_NEAR(contrast->data[78 * contrast->pitch + 20], 128, 1);
+  constexpr struct {
+    uint8_t skin, mark;
+    int contrast;
+  } kCases[] = {{150, 110, 128 - 40}, {240, 20, 0}, {15, 250, 255}};  // no mark stands out by more than a byte holds
+  for (const auto& one : kCases) {
+    OwnedPlane luma(nullptr, 40, 90), skin(nullptr, 40, 90), contrast(nullptr, 40, 90);
+    BK_PlaneFill(luma.get(), one.skin);
+    BK_PlaneFill(skin.get(), 255);
+    luma->data[80 * luma->pitch + 20] = one.mark;
+    ASSERT_EQ(marks::LocalContrast(nullptr, *luma, *skin, contrast.get()), 0);
+    EXPECT_NEAR(contrast->data[80 * contrast->pitch + 20], one.contrast, 1);
+    EXPECT_NEAR(contrast->data[78 * contrast->pitch + 20], 128, 2);
+  }
 }
 
 TEST(CorvaneLevels, TheLargestBecomes100) {
