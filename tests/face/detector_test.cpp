@@ -346,6 +346,19 @@ TEST(DetectorInput, SamplesTheSquare) {
   picture.Fill(0, 0, 256, 256, 77);
   ASSERT_EQ(0, convert(0, 2, 0));
   EXPECT_EQ(127.5f, tensor[1000]);
+  // Strong light has colours that no screen shows; they end where a byte does.
+  for (const int light : {0, 255}) {
+    std::vector<uint8_t> chroma(256 * 128);
+    picture.Fill(0, 0, 256, 256, static_cast<uint8_t>(light));
+    picture.desc.format = BELVISTA_NV21;
+    picture.desc.plane[1] = chroma.data();
+    picture.desc.pitch[1] = 256;
+    for (const bool green : {false, true}) {
+      std::fill(chroma.begin(), chroma.end(), static_cast<uint8_t>(green ? 255 - light : light));
+      ASSERT_EQ(0, convert(0, 0, 0));
+      for (const size_t plane : {green ? 1 : 0, green ? 1 : 2}) EXPECT_EQ(light, tensor[plane * 256 * 256 + 1000]);
+    }
+  }
   picture.desc.format = BELVISTA_RGB565;
   EXPECT_EQ(3, convert(0, 0, 0));
   EXPECT_EQ(0, tensor[1000]);
