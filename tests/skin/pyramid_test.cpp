@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/laplacian.h"
@@ -44,16 +45,20 @@ TEST(SkinPyramid, TheVideoStepRoundsDetailsDown) {
 
 TEST(SkinPyramid, LaplacianMergeGivesTheInputBack) {
   for (const int width : {3, 64, 101}) {
-    const TestPlane source = TestPlane::Noise(width, 75, static_cast<uint32_t>(width), 70, 180);
-    TestPlane out(source.width(), source.height());
-    SkinSoftenLaplacianLevel level;
-    ASSERT_EQ(SkinSoften_LaplacianSplit(nullptr, source.get(), &level), kOk);
-    EXPECT_EQ(level.low->width, (width + 1) / 2);
-    ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 100, out.get()), kOk);
-    int wrong = 0;
-    for (int y = 0; y < 75; ++y)
-      for (int x = 0; x < width; ++x) wrong += out.at(x, y) != source.at(x, y);
-    EXPECT_EQ(wrong, 0);
+    for (const bool harsh : {false, true}) {
+      const TestPlane source =
+          TestPlane::Noise(width, 75, static_cast<uint32_t>(width), harsh ? 0 : 70, harsh ? 255 : 180);
+      TestPlane out(source.width(), source.height());
+      SkinSoftenLaplacianLevel level;
+      ASSERT_EQ(SkinSoften_LaplacianSplit(nullptr, source.get(), &level), kOk);
+      EXPECT_EQ(level.low->width, (width + 1) / 2);
+      ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 100, out.get()), kOk);
+      int wrong = 0;
+      for (int y = 0; y < 75; ++y)
+        for (int x = 0; x < width; ++x)  // black dots on white get weaker, but don't turn white
+          wrong += std::abs(out.at(x, y) - source.at(x, y)) > (harsh ? 127 : 0);
+      EXPECT_EQ(wrong, 0);
+    }
   }
 }
 
