@@ -572,30 +572,33 @@ TEST(Salon, FiltersKeepWhatTheyShould) {
     ASSERT_EQ(kOk, salon::Dulcamar_GuidedFilter(nullptr, nullptr, plane.get()));
     EXPECT_NEAR(value, plane->data[45 * plane->pitch + 60], 0) << value;
   }
-  OwnedPlane plane(nullptr, 1280, 128);
-  std::mt19937 random(2);
-  for (int y = 0; y < 128; ++y)
-    for (int x = 0; x < 1280; ++x)
-      plane->data[y * plane->pitch + x] = static_cast<uint8_t>((x < 640 ? 80 : 180) + random() % 9);
-  std::vector<uint8_t> before(plane->data, plane->data + 128 * plane->pitch), skin(640 * 64);
-  for (int i = 0; i < 640 * 64; ++i) skin[i] = i % 640 < 320 ? 255 : 0;  // the left half
-  salon::Photo photo = {};
-  photo.level = 100;
-  photo.mask = {skin.data(), 640, 640, 64, {}};
-  ASSERT_EQ(kOk, salon::Dulcamar_Refine(photo, plane.get()));
-  int most = 0, on_skin = 0, beside_the_step = 0;
-  for (int y = 0; y < 128; ++y)
-    for (int x = 0; x < 1280; ++x) {
-      const int moved = std::abs(plane->data[y * plane->pitch + x] - before[y * plane->pitch + x]);
-      most = std::max(most, moved);
-      if (x < 622) on_skin = std::max(on_skin, moved);
-      if (x > 641 && x < 652) beside_the_step += plane->data[y * plane->pitch + x] - before[y * plane->pitch + x];
-    }
-  EXPECT_GT(most, 0);
-  EXPECT_LE(most, 9);
-  EXPECT_EQ(0, on_skin);
-  EXPECT_GT(beside_the_step, 0);  // the bright side gets a little brighter, without a rim
-  EXPECT_LT(beside_the_step, 3 * 10 * 128);
+  for (const int light : {180, 247, 0}) {  // up to white, down to black
+    OwnedPlane plane(nullptr, 1280, 128);
+    std::mt19937 random(2);
+    for (int y = 0; y < 128; ++y)
+      for (int x = 0; x < 1280; ++x)
+        plane->data[y * plane->pitch + x] = static_cast<uint8_t>((x < 640 ? 80 : light) + random() % 9);
+    std::vector<uint8_t> before(plane->data, plane->data + 128 * plane->pitch), skin(640 * 64);
+    for (int i = 0; i < 640 * 64; ++i) skin[i] = i % 640 < 320 ? 255 : 0;  // the left half
+    salon::Photo photo = {};
+    photo.level = 100;
+    photo.mask = {skin.data(), 640, 640, 64, {}};
+    ASSERT_EQ(kOk, salon::Dulcamar_Refine(photo, plane.get()));
+    int most = 0, on_skin = 0, beside_the_step = 0;
+    for (int y = 0; y < 128; ++y)
+      for (int x = 0; x < 1280; ++x) {
+        const int moved = std::abs(plane->data[y * plane->pitch + x] - before[y * plane->pitch + x]);
+        most = std::max(most, moved);
+        if (x < 622) on_skin = std::max(on_skin, moved);
+        if (x > 641 && x < 652) beside_the_step += plane->data[y * plane->pitch + x] - before[y * plane->pitch + x];
+      }
+    EXPECT_GT(most, 0);
+    EXPECT_LE(most, 9);
+    EXPECT_EQ(0, on_skin);
+    if (light != 180) continue;
+    EXPECT_GT(beside_the_step, 0);  // the bright side gets a little brighter, without a rim
+    EXPECT_LT(beside_the_step, 3 * 10 * 128);
+  }
 }
 
 }  // namespace
