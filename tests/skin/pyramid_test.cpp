@@ -29,17 +29,29 @@ TEST(SkinPyramid, HaarCarriesAChangeToTheWholeBlock) {
   ASSERT_EQ(SkinSoften_HaarInverse(source.get(), half.get(), out.get()), kOk);
   for (int y = 0; y < 10; ++y)
     for (int x = 0; x < 40; ++x) ASSERT_EQ(out.at(x, y), std::clamp(source.at(x, y) + kChange[y / 2], 0, 255));
+  TestPlane masked(40, 10);
+  ASSERT_EQ(SkinSoften_HaarInverseMasked(nullptr, 1, source.get(), half.get(), {1, 1, 1}, masked.get()), kOk);
+  EXPECT_TRUE(masked == out);
 }
 
 TEST(SkinPyramid, TheVideoStepRoundsDetailsDown) {
-  // Of a lone white pixel and its three black neighbours, over enough columns for vectors and a rest.
-  TestPlane source(38, 2), half(19, 1), out(38, 2);
-  for (int x = 0; x < 38; x += 2) source.at(x, 0) = 255;
-  ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
-  ASSERT_EQ(SkinSoften_HaarInverse8(source.get(), half.get(), out.get()), kOk);
-  for (int x = 0; x < 38; ++x) {
-    EXPECT_EQ(out.at(x, 0), x % 2 == 0 ? 252 : 0);
-    EXPECT_EQ(out.at(x, 1), 0);
+  // Of a lone pixel and its three neighbours, over enough columns for vectors and a rest. Smoothing may change the
+  // mean.
+  constexpr struct {
+    uint8_t lone, others, mean, lone_after, others_after;
+  } kCases[] = {
+      {255, 0, 63, 252, 0}, {255, 0, 0, 189, 0}, {255, 0, 255, 255, 192}, {0, 255, 0, 0, 64}, {0, 255, 255, 63, 255}};
+  for (const auto& one : kCases) {
+    TestPlane source(38, 2, one.others), half(19, 1), out(38, 2);
+    for (int x = 0; x < 38; x += 2) source.at(x, 0) = one.lone;
+    ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
+    EXPECT_EQ(half.at(18, 0), one.others == 0 ? 63 : 191);
+    BK_PlaneFill(half.get(), one.mean);
+    ASSERT_EQ(SkinSoften_HaarInverse8(source.get(), half.get(), out.get()), kOk);
+    for (int x = 0; x < 38; ++x) {
+      EXPECT_EQ(out.at(x, 0), x % 2 == 0 ? one.lone_after : one.others_after);
+      EXPECT_EQ(out.at(x, 1), one.others_after);
+    }
   }
 }
 
