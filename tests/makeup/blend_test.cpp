@@ -74,6 +74,10 @@ TEST(MakeupBlend, Values) {
       {"no colour for grey pictures", MK_FMT_GREY, 0xC88080, 255, kRed, 256, 16, 0xC88080},
       {"nor for this order", MK_FMT_PACKED6, 0xC89070, 255, kRed, 256, 64, 0xC89070},
       {"blue, green, red in memory", MK_FMT_PACKED7, 0x102030, 255, 0x0000FF, 256, 64, 0x1020FF},
+      {"white and white, added", MK_FMT_NV21, 0xFF8080, 200, kWhite, 256, 64, 0xFF8080},
+      {"white dodged by white", MK_FMT_YUYV, 0xFF8080, 200, kWhite, 256, 80, 0xFF8080},
+      {"white screened by white", MK_FMT_YUYV, 0xFF8080, 200, kWhite, 256, 96, 0xFF8080},
+      {"white tinted by cyan", MK_FMT_NV21, 0xFF8080, 255, 0xFFFF00, 256, 48, 0xB2AB01},
       {"shifted from the mean to a grey of 200", MK_FMT_NV21, 0x648080, 255, 0xC8C8C8, 256, 4, 0xC88080},
   };
   for (const auto& row : rows) {
