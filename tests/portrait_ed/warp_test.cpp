@@ -102,11 +102,15 @@ int LargestDifference(const tv::FourccBuffer& a, const tv::FourccBuffer& b) {
 }
 
 TEST(Warp, MeshThatStaysChangesNothing) {
-  const tv::FourccBuffer source = PictureOf(BELVISTA_NV21);
-  for (const int level : {0, 1, 3}) {
-    tv::FourccBuffer drawn = source.clone();
-    Still({-20, -10, 240, 190}).Draw(drawn, source, level);
-    EXPECT_EQ(LargestDifference(drawn, source), 0) << level;
+  for (const bool harsh : {false, true}) {
+    const tv::FourccBuffer source = PictureOf(BELVISTA_NV21);
+    for (int i = 0; harsh && i < 200 * 160; ++i)
+      source.planeMat(0).row<uint8_t>(i / 200)[i % 200] = (i % 200 * 7 + i / 200 * 13) % 5 < 2 ? 255 : 0;
+    for (const int level : {0, 1, 3}) {
+      tv::FourccBuffer drawn = source.clone();
+      Still({-20, -10, 240, 190}).Draw(drawn, source, level, harsh);  // nothing is sharper than black on white
+      EXPECT_EQ(LargestDifference(drawn, source), 0) << level;
+    }
   }
 }
 
@@ -337,15 +341,24 @@ TEST(Warp, LightFollowsItsCurves) {
   for (int x = 70; x < 90; ++x) EXPECT_LE(At(grey, x + 1, 60) - At(grey, x, 60), 1) << x;
 
   // A colour becomes lighter, and stays the same colour. Low on an upright picture, and far right on a wide one.
-  for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGBA8888}) {
-    const bool wide = format == BELVISTA_RGBA8888;
-    tv::FourccBuffer drawn = wide ? PictureOf(format, 160, 110) : PictureOf(format, 110, 160);
-    for (int y = 0; y < drawn.height; ++y)
-      for (int x = 0; x < drawn.width; ++x) pixels::WritePixel(ViewOf(drawn), x, y, 0x70503C);
-    mesh.Draw(drawn, drawn, 1, false, light, false);
-    const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), wide ? 130 : 100, wide ? 100 : 116);
-    for (const int shift : {0, 8, 16}) EXPECT_NEAR(lit >> shift & 255, (0x70503C >> shift & 255) + 3, 2) << shift;
-  }
+  for (const uint32_t format : {BELVISTA_BGR888, BELVISTA_RGBA8888})
+    for (const uint32_t colour : {0x70503Cu, 0xFFF000u, 0xFF0000u, 0x00FFFFu, 0x0000FFu}) {
+      const bool wide = format == BELVISTA_RGBA8888;
+      tv::FourccBuffer drawn = wide ? PictureOf(format, 160, 110) : PictureOf(format, 110, 160);
+      for (int y = 0; y < drawn.height; ++y)
+        for (int x = 0; x < drawn.width; ++x) pixels::WritePixel(ViewOf(drawn), x, y, colour);
+      mesh.Draw(drawn, drawn, 1, false, light, false);
+      const uint32_t lit = pixels::ReadPixel(ViewOf(drawn), wide ? 130 : 100, wide ? 100 : 116);
+      for (const int shift : {0, 8, 16})
+        EXPECT_NEAR(lit >> shift & 255, std::min((colour >> shift & 255) + 3, 255u), 5) << colour << " " << shift;
+      int most = 0;  // of all pixels, also where the light begins
+      for (int i = 0; i < drawn.width * drawn.height * 3; ++i) {
+        const uint32_t pixel = pixels::ReadPixel(ViewOf(drawn), i / 3 % drawn.width, i / 3 / drawn.width);
+        most = std::max(
+            most, std::abs(static_cast<int>(pixel >> i % 3 * 8 & 255) - static_cast<int>(colour >> i % 3 * 8 & 255)));
+      }
+      EXPECT_LE(most, 8) << colour;
+    }
 }
 
 }  // namespace
