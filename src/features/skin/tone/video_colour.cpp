@@ -99,36 +99,33 @@ class ColourTransform {
   int32_t root_[256];
 };
 
-// Transforms U and V at half their size; what is finer comes back unchanged.
-Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const BK_Plane& luma, BK_Plane* u,
-                     BK_Plane* v) {
-  if (params.brightness <= 0 && params.fairness <= 0 && params.vibrance <= 0) return kOk;
-  OwnedPlane half_u(memory, u->width / 2, u->height / 2), half_v(memory, u->width / 2, u->height / 2);
-  if (!half_u || !half_v) return kErrorNoMemory;
-  TRY(SkinSoften_HaarForward(u, half_u.get()));
-  TRY(SkinSoften_HaarForward(v, half_v.get()));
-  const ColourTransform transform(params);
-  for (int64_t y = 0; y < half_u->height; ++y) {
-    const uint8_t *top = luma.data + 2 * y * luma.pitch, *bottom = top + luma.pitch;
-    for (int64_t x = 0; x < half_u->width; ++x) {
-      const int32_t mean = (top[2 * x] + top[2 * x + 1] + bottom[2 * x] + bottom[2 * x + 1] + 2) >> 2;
-      transform.Apply(mean, half_u->data + y * half_u->pitch + x, half_v->data + y * half_v->pitch + x);
-    }
-  }
-  TRY(SkinSoften_HaarInverse(u, half_u.get(), u));
-  return SkinSoften_HaarInverse(v, half_v.get(), v);
-}
-
-// Means: single samples would bring the fine noise of a dim room back as large coloured spots. Interpolation rounds
-// down, which would tint noise green; so these are rounded up before it.
-void Halve(const BK_Plane& large, bool repeat, BK_Plane* half) {
-  const int32_t rounding = repeat ? 2 : 3;
+// The mean of each 2 x 2 samples.
+void Halve(const BK_Plane& large, int32_t rounding, BK_Plane* half) {
   for (int64_t y = 0; y < half->height; ++y) {
     const uint8_t *top = large.data + 2 * y * large.pitch, *bottom = top + large.pitch;
     uint8_t* to = half->data + y * half->pitch;
     for (int64_t x = 0; x < half->width; ++x)
       to[x] = static_cast<uint8_t>((top[2 * x] + top[2 * x + 1] + bottom[2 * x] + bottom[2 * x + 1] + rounding) >> 2);
   }
+}
+
+// Transforms U and V at half their size; what is finer comes back unchanged.
+Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const BK_Plane& luma, BK_Plane* u,
+                     BK_Plane* v) {
+  if (params.brightness <= 0 && params.fairness <= 0 && params.vibrance <= 0) return kOk;
+  const int64_t width = u->width / 2, height = u->height / 2;
+  OwnedPlane half_luma(memory, width, height), half_u(memory, width, height), half_v(memory, width, height);
+  if (!half_luma || !half_u || !half_v) return kErrorNoMemory;
+  Halve(luma, 2, half_luma.get());
+  TRY(SkinSoften_HaarForward(u, half_u.get()));
+  TRY(SkinSoften_HaarForward(v, half_v.get()));
+  const ColourTransform transform(params);
+  for (int64_t y = 0; y < height; ++y)
+    for (int64_t x = 0; x < width; ++x)
+      transform.Apply(half_luma->data[y * half_luma->pitch + x], half_u->data + y * half_u->pitch + x,
+                      half_v->data + y * half_v->pitch + x);
+  TRY(SkinSoften_HaarInverse(u, half_u.get(), u));
+  return SkinSoften_HaarInverse(v, half_v.get(), v);
 }
 
 // Twice the size, as the frame's chroma has it.
@@ -155,8 +152,11 @@ Result SkinTone_VideoColourStripe(TMemHandle memory, const SkinToneVideoParams& 
   TRY(BK_ResampleLumaNearest(&frame, luma->data, luma->pitch, width, height));
   TRY(BK_ExchangeChroma(&frame, large_u.get(), large_v.get(), 0, nullptr));
   const bool repeat = params.large_frame && frame.format != kKitYuyv;
-  Halve(all_u, repeat, u.get());
-  Halve(all_v, repeat, v.get());
+  // Single samples would bring the fine noise of a dim room back as large coloured spots. Interpolation rounds down and
+  // would tint noise green, so the means before it are rounded up.
+  const int32_t rounding = repeat ? 2 : 3;
+  Halve(all_u, rounding, u.get());
+  Halve(all_v, rounding, v.get());
   SkinTone_RosyTint(*luma, params.rosiness, u.get(), v.get());
 
   TRY(TransformHalf(memory, params, *luma, u.get(), v.get()));
