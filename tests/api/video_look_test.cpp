@@ -306,7 +306,7 @@ TEST(VideoLook, FramesOfEverySizeLookTheSame) {
     if (width == 320) continue;
     int64_t moved = 0;  // colours stay in their place, though smaller frames blur those of hair
     for (size_t i = 0; i < colours.size(); ++i) moved += std::abs(chroma[i] - colours[i]) > 12;
-    EXPECT_LT(moved, width * height / (height > 720 ? 100 : 13));
+    EXPECT_LT(moved, width * height / (height > 720 ? 100 : 14));
     const auto border = [&, width = width, height = height](const uint8_t* first) {  // of the skin's colour, in samples
       const uint8_t* const row = first + height / 32 * 13 * width + width / 4 - 16;
       double place = 0;

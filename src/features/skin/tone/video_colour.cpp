@@ -99,14 +99,24 @@ class ColourTransform {
   int32_t root_[256];
 };
 
-// The mean of each 2 x 2 samples.
-void Halve(const BK_Plane& large, int32_t rounding, BK_Plane* half) {
+// The mean around every second sample, each way; `centred`: of it and the next, so that it stands between them.
+Result Halve(TMemHandle memory, const BK_Plane& large, bool centred, BK_Plane* half) {
+  const int64_t before = centred ? 0 : 1;
+  const MemBlock<uint16_t> sums(memory, large.width);  // of a column's four
+  if (!sums) return kErrorNoMemory;
   for (int64_t y = 0; y < half->height; ++y) {
-    const uint8_t *top = large.data + 2 * y * large.pitch, *bottom = top + large.pitch;
-    uint8_t* to = half->data + y * half->pitch;
-    for (int64_t x = 0; x < half->width; ++x)
-      to[x] = static_cast<uint8_t>((top[2 * x] + top[2 * x + 1] + bottom[2 * x] + bottom[2 * x + 1] + rounding) >> 2);
+    const uint8_t *a = large.data + std::max<int64_t>(2 * y - before, 0) * large.pitch,
+                  *b = large.data + (2 * y - before + 1) * large.pitch, *c = large.data + 2 * y * large.pitch,
+                  *d = c + large.pitch;
+    uint16_t* const sum = sums.get();
+    for (int64_t x = 0; x < large.width; ++x) sum[x] = static_cast<uint16_t>(a[x] + b[x] + c[x] + d[x]);
+    uint8_t* const to = half->data + y * half->pitch;
+    for (int64_t x = 0; x < half->width; ++x) {
+      const int32_t first = sum[std::max<int64_t>(2 * x - before, 0)] + sum[2 * x - before + 1];
+      to[x] = static_cast<uint8_t>((first + sum[2 * x] + sum[2 * x + 1] + 8) >> 4);
+    }
   }
+  return kOk;
 }
 
 // Transforms U and V at half their size; what is finer comes back unchanged.
@@ -116,7 +126,7 @@ Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const
   const int64_t width = u->width / 2, height = u->height / 2;
   OwnedPlane half_luma(memory, width, height), half_u(memory, width, height), half_v(memory, width, height);
   if (!half_luma || !half_u || !half_v) return kErrorNoMemory;
-  Halve(luma, 2, half_luma.get());
+  TRY(Halve(memory, luma, true, half_luma.get()));
   TRY(SkinSoften_HaarForward(u, half_u.get()));
   TRY(SkinSoften_HaarForward(v, half_v.get()));
   const ColourTransform transform(params);
@@ -130,7 +140,7 @@ Result TransformHalf(TMemHandle memory, const SkinToneVideoParams& params, const
 
 // Twice the size, as the frame's chroma has it.
 Result Double(TMemHandle memory, const BK_Plane& small, bool repeat, BK_Plane* out) {
-  if (!repeat) return BK_PlaneResizeBilinear(memory, &small, out);
+  if (!repeat) return BK_ResizePlane(memory, nullptr, &small, out, 2);
   for (int64_t y = 0; y < out->height; ++y) {
     const uint8_t* row = small.data + (y >> 1) * small.pitch;
     uint8_t* to = out->data + y * out->pitch;
@@ -152,11 +162,9 @@ Result SkinTone_VideoColourStripe(TMemHandle memory, const SkinToneVideoParams& 
   TRY(BK_ResampleLumaNearest(&frame, luma->data, luma->pitch, width, height));
   TRY(BK_ExchangeChroma(&frame, large_u.get(), large_v.get(), 0, nullptr));
   const bool repeat = params.large_frame && frame.format != kKitYuyv;
-  // Single samples would bring the fine noise of a dim room back as large coloured spots. Interpolation rounds down and
-  // would tint noise green, so the means before it are rounded up.
-  const int32_t rounding = repeat ? 2 : 3;
-  Halve(all_u, rounding, u.get());
-  Halve(all_v, rounding, v.get());
+  // Means: single samples would bring the fine noise of a dim room back as large coloured spots.
+  TRY(Halve(memory, all_u, repeat, u.get()));
+  TRY(Halve(memory, all_v, repeat, v.get()));
   SkinTone_RosyTint(*luma, params.rosiness, u.get(), v.get());
 
   TRY(TransformHalf(memory, params, *luma, u.get(), v.get()));
