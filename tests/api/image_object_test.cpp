@@ -46,6 +46,10 @@ static std::atomic<int64_t> g_new_blocks{0};  // in use
 }
 [[gnu::noinline]] void operator delete(void* block, size_t) noexcept { operator delete(block); }
 
+// The address sanitiser asks here whose blocks are no leaks: an OpenCL driver keeps some of what it compiles its first
+// kernels with.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libpocl"; }
+
 namespace {
 
 TEST(ImageObject, AnswersFiveAndCopiesBeforeInit) {
