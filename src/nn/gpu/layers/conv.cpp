@@ -12,11 +12,7 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
   if (!k.Sound(*layer->out)) return kBadWeights;
   const int64_t inputs = layer->in->c / k.groups;
   const int32_t outputs = layer->Int(15) == 1 ? layer->out->Channels() : layer->out->c;
-  const int64_t expected = inputs * k.Taps() * outputs;
-  return LoadKernel(layer, loader, expected, outputs, [&](const std::vector<float>& weights, int32_t* length) {
-    return PackRows(outputs, inputs, k.Taps(), length,
-                    [&](int64_t o, int64_t i) { return weights.data() + (o * inputs + i) * k.Taps(); });
-  });
+  return LoadKernel(layer, loader, inputs, outputs, [&](int64_t o, int64_t i) { return o * inputs + i; });
 }
 
 struct Geometry {

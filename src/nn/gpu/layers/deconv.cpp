@@ -12,12 +12,8 @@ uint32_t Load(Layer* layer, WeightLoader* loader) {
   if (k.Taps() == 1) return Fail(kBadWeights, "The Deconv Kernel == 1x1 \n");
   if (!k.Sound(*layer->in)) return kBadWeights;
   const int64_t inputs = layer->in->c / k.groups, outputs = std::max(layer->out->c / k.groups, 1);
-  const int64_t expected = k.Taps() * inputs * layer->out->c;
-  return LoadKernel(layer, loader, expected, layer->out->c, [&](const std::vector<float>& weights, int32_t* length) {
-    return PackRows(layer->out->c, inputs, k.Taps(), length, [&](int64_t o, int64_t i) {
-      // Stored input by input.
-      return weights.data() + ((o / outputs * inputs + i) * outputs + o % outputs) * k.Taps();
-    });
+  return LoadKernel(layer, loader, inputs, layer->out->c, [&](int64_t o, int64_t i) {
+    return (o / outputs * inputs + i) * outputs + o % outputs;  // stored input by input
   });
 }
 
