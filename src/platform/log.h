@@ -27,6 +27,7 @@ extern "C" int __android_log_vprint(int priority, const char* tag, const char* f
     __attribute__((format(printf, 3, 0)));
 extern "C" int __android_log_print(int priority, const char* tag, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
+#endif
 
 namespace platform {
 
@@ -41,4 +42,3 @@ class LogCapture {
 };
 
 }  // namespace platform
-#endif

@@ -19,7 +19,7 @@ constexpr double kPi = std::numbers::pi;
 const std::set<Net> kParts = {Net::kMouth, Net::kEye, Net::kIris, Net::kBrow, Net::kNose};
 constexpr Complex kI(0, 1);
 // From an upright face to one whose chin points down, right, left or up, by the detector's code.
-constexpr Complex kTurn[] = {0, 1, -kI, kI, -1};
+const Complex kTurn[] = {0, 1, -kI, kI, -1};
 
 std::vector<Complex> Shape(int first, int count) {
   std::vector<Complex> shape;
