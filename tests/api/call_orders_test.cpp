@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <span>
 #include <string>
 #include <thread>
 
@@ -15,6 +16,7 @@
 #include "api/video_algorithm.h"
 #include "pixels/formats.h"
 #include "support/edge_picture.h"
+#include "support/same.h"
 
 namespace {
 
@@ -135,7 +137,9 @@ class ImageCalls : public testing::Test {
       process();
     platform::FailAllocation(0);
     EXPECT_TRUE(source.GuardsHold() && other.GuardsHold());
-    EXPECT_TRUE(&picture == &source || source.Pixels() == pixels);
+    if (&picture != &source) {
+      EXPECT_TRUE(Same(source.Pixels(), pixels));
+    }
     EXPECT_TRUE(seen[0] <= 0 || faces.count + attributes.count == 0);  // no faces of a photo before
     for (const uint8_t value : picture.Pixels()) seen.push_back(value);
     for (uint32_t i = 0; i < faces.count; ++i) {
@@ -201,7 +205,7 @@ TEST_F(ImageCalls, OnlyWhatHoldsCounts) {
     all += CallSome(calls, &random);
     std::vector<int32_t>& same = expected[told];
     if (same.empty()) same = Process(Make(told), family, BELVISTA_NV21);
-    ASSERT_TRUE(Process(object, family, BELVISTA_NV21) == same) << all;
+    ASSERT_TRUE(Same(Process(object, family, BELVISTA_NV21), same)) << all;
   }
 }
 
@@ -213,7 +217,7 @@ TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
   for (const int32_t mode : {0, 4, -1}) {
     moody->SetMode(3);
     moody->SetMode(mode);
-    EXPECT_EQ(Process(moody, family, BELVISTA_NV21), plain) << mode;
+    EXPECT_TRUE(Same(Process(moody, family, BELVISTA_NV21), plain)) << mode;
   }
   const Object glossy = Make({0, 0, 0, 1});
   glossy->SetFeatureLevel(FEATURE_SKIN_GLOSS, 0);  // to any level: light and shade on the nose come with it
@@ -223,12 +227,12 @@ TEST_F(ImageCalls, LevelsAreNoMoreThanAWish) {
     FeatureLevels levels = {{90, 90, 90}, static_cast<uint32_t>(people.found.faces.count)};
     for (int32_t id = FEATURE_SKIN_SMOOTHING; id < FEATURE_WHOLE_PORTRAIT_LEVEL; ++id)
       if (id != FEATURE_SKIN_TONE_ROSINESS && id != FEATURE_BLEMISH_REMOVAL) wishful->SetFaceFeatureLevels(id, &levels);
-    EXPECT_EQ(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21));
+    EXPECT_TRUE(Same(Process(wishful, people, BELVISTA_NV21), Process(glossy, people, BELVISTA_NV21)));
   }
   EXPECT_EQ(glossy->SetModel(nullptr, 0, 0), 2);  // takes the light from the nose
-  EXPECT_EQ(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21));
+  EXPECT_TRUE(Same(Process(glossy, pair, BELVISTA_NV21), Process(Make(), pair, BELVISTA_NV21)));
   SetLevels(glossy, 1);  // the whole-portrait retouch still has its model buffer
-  EXPECT_EQ(Process(glossy, family, BELVISTA_NV21), Process(Make({1, 0, 0, 1}), family, BELVISTA_NV21));
+  EXPECT_TRUE(Same(Process(glossy, family, BELVISTA_NV21), Process(Make({1, 0, 0, 1}), family, BELVISTA_NV21)));
 }
 
 TEST_F(ImageCalls, PhotosLookTheSameInEveryFormat) {
@@ -258,19 +262,19 @@ TEST_F(ImageCalls, NothingIsKeptOfThePhotoBefore) {
     EXPECT_EQ(object->Process(&camera.desc, &camera.desc, nullptr, nullptr, nullptr, 0), 0);
     const std::vector<uint8_t> pixels = camera.Pixels();
     const std::vector<int32_t> alone = Process(Make(), people, BELVISTA_NV21);
-    EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), alone.begin() + 1));
+    EXPECT_TRUE(Same(pixels, std::span(alone).subspan(1, pixels.size())));
   }
 
   // Nor does it count that the phone was held the other way.
   const People upright(124, 156, 128, {0, 1, 2});
   for (const uint32_t format : {BELVISTA_NV21, BELVISTA_RGBA8888}) {
     EXPECT_EQ(Process(object, family, format)[0], 0);
-    EXPECT_EQ(Process(object, upright, format), Process(Make(), upright, format));
+    EXPECT_TRUE(Same(Process(object, upright, format), Process(Make(), upright, format)));
   }
 
   // Nor does a photo without memory take anything from the next.
   for (int64_t n = 1; n < 6; ++n) Process(another, pair, BELVISTA_BGR888, n);
-  EXPECT_EQ(Process(another, family, BELVISTA_NV21), Process(Make({1, 50, 3, 1}), family, BELVISTA_NV21));
+  EXPECT_TRUE(Same(Process(another, family, BELVISTA_NV21), Process(Make({1, 50, 3, 1}), family, BELVISTA_NV21)));
   const int64_t blocks = platform::LiveHeapBlocks();
   EXPECT_EQ(Process(another, family, BELVISTA_NV21)[0], 0);
   EXPECT_EQ(platform::LiveHeapBlocks(), blocks);
@@ -294,7 +298,7 @@ TEST_F(ImageCalls, WriteNothingBehindAPicture) {
     TestPicture result(format, 160, 122, 0, 1);
     imgconv::CopyRows(destination.desc, result.desc);
     const std::vector<uint8_t> pixels = result.Pixels();
-    EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), expected.begin() + 1)) << std::hex << format;
+    EXPECT_TRUE(Same(pixels, std::span(expected).subspan(1, pixels.size()))) << std::hex << format;
   }
 }
 
@@ -378,7 +382,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
       submit();
     imgconv::CopyRows(camera.desc, in_place ? destination.desc : source.desc);
     EXPECT_TRUE(destination.GuardsHold());
-    EXPECT_TRUE(source.Pixels() == pixels);
+    EXPECT_TRUE(Same(source.Pixels(), pixels));
     std::vector<uint8_t> seen = destination.Pixels();
     seen.push_back(static_cast<uint8_t>(attributes.count));
     for (uint32_t i = 0; i < faces.count; ++i) seen.push_back(static_cast<uint8_t>(faces.rect[i].left));
@@ -433,7 +437,9 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
     frame.number = static_cast<int>(random() % 4);
     const std::vector<uint8_t> other = process(another, {BELVISTA_NV21, 3, 90});
     if (step == 1) others = other;
-    ASSERT_TRUE(step == 0 || other == others) << all;  // nothing of this reaches it
+    if (step > 0) {
+      ASSERT_TRUE(Same(other, others)) << all;  // nothing of this reaches it
+    }
     const std::vector<uint8_t> back = process(object, frame);
     std::vector<uint8_t>& same = expected[{first ? frame : before, first}];
     if (same.empty()) {  // a new object gives its first frame back as it came
@@ -442,7 +448,7 @@ TEST(VideoCalls, OnlyWhatHoldsCounts) {
       same = first ? plain : process(fresh, before);
       EXPECT_EQ(same == plain, first) << std::hex << before.format;
     }
-    ASSERT_TRUE(back == same) << all;
+    ASSERT_TRUE(Same(back, same)) << all;
     before = frame;
     first = false;
   }

@@ -10,6 +10,7 @@
 
 #include "belvista/belvista.h"
 #include "face/photo.h"
+#include "support/same.h"
 
 namespace {
 
@@ -61,7 +62,7 @@ TEST(SharedLibrary, LeavesNothingBehindWhenUnloaded) {
     unloaded.set_value();
     camera.join();
     if (round == 0) first = pixels;
-    EXPECT_TRUE(pixels == first);
+    EXPECT_TRUE(Same(pixels, first));
     if (round == 0) before = AddressSpaceInMiB();  // a driver for the GPU stays
   }
   EXPECT_LT(AddressSpaceInMiB(), before + 500);

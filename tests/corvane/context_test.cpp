@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <span>
 
 #include "corvane/skin_mask.h"
 #include "corvane/store.h"
 #include "stage.h"
 #include "support/network_double.h"
+#include "support/same.h"
 #ifdef BELVISTA_PHOTOS
 #include "source_dir.h"
 #include "tools/common/picture.h"
@@ -60,7 +62,7 @@ TEST(Corvane, BuildsTheMasksOfAFrameOnce) {
   std::fill_n(stage.frame->plane[0], 512 * 512, 0);
   EngineImage skin = {}, net = {};
   ASSERT_EQ(Corvane_PrepareMasks(stage.context, nullptr, nullptr, &skin, &net), 0);
-  EXPECT_EQ(BytesOf(stage.context->skin_mask), before);
+  EXPECT_TRUE(Same(BytesOf(stage.context->skin_mask), before));
   EXPECT_EQ(skin.buffer, stage.context->skin_mask.data);
   EXPECT_EQ(skin.width, 256);
   EXPECT_EQ(net.buffer, stage.context->net_mask.data);
@@ -145,7 +147,7 @@ TEST(Corvane, AFaceThatTheNetworkMissesStillHasSkin) {
       EXPECT_GT(Coverage(stage, stage.context->skin_mask, face).first, 0.8) << face << with_points;
     }
     // The others keep what the network gave them.
-    EXPECT_TRUE(std::equal(mask.data, mask.data + 150 * mask.pitch, raw.data));
+    EXPECT_TRUE(Same(std::span(mask.data, 150 * mask.pitch), std::span(raw.data, 150 * mask.pitch)));
     EXPECT_EQ(ValueAt(mask, stage, 4, 18, stage.context->work_scale), 0) << with_points;
   }
 }
@@ -234,9 +236,9 @@ TEST(Corvane, WithoutMemoryForTheNetworkThereIsNoMask) {
     failures += result != kOk;
     const BK_Plane& mask = stage.context->skin_mask;
     for (int64_t y = 0; y < wanted.height && result == kOk; ++y)
-      ASSERT_TRUE(std::equal(mask.data + y * mask.pitch, mask.data + y * mask.pitch + mask.width,
-                             wanted.data + y * wanted.pitch))
-          << n;
+      ASSERT_TRUE(Same(std::span(mask.data + y * mask.pitch, mask.width),
+                       std::span(wanted.data + y * wanted.pitch, mask.width)))
+          << n << ", row " << y;
   }
   EXPECT_GT(failures, 10);
 }

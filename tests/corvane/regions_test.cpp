@@ -10,6 +10,7 @@
 #include "kit/support.h"
 #include "stage.h"
 #include "support/network_double.h"
+#include "support/same.h"
 
 namespace {
 
@@ -62,8 +63,8 @@ TEST(CorvaneRegions, AreCutOutOfAMaskAtEveryScale) {
       const int64_t off[10] = {};
       OwnedPlane untouched = stage.FullMask(k);
       ASSERT_EQ(row.cut(stage.context, stage.frame.get(), untouched.get(), k, off), 0);
-      EXPECT_EQ(BytesOf(*untouched), std::vector<uint8_t>(static_cast<size_t>(mask->width * mask->height), 255))
-          << row.name << k;
+      const std::vector<uint8_t> full(static_cast<size_t>(mask->width * mask->height), 255);
+      EXPECT_TRUE(Same(BytesOf(*untouched), full)) << row.name << k;
     }
   }
 }
@@ -249,8 +250,8 @@ TEST(Marks, AreSoughtOnTheWholeFaceWhereverItIs) {
       EXPECT_GE(std::min(area.width, area.height), 300) << left << ", " << top;
       OwnedPlane sampled(nullptr, area.width, area.height);
       ASSERT_EQ(marks::SampleSkin(nullptr, *skin, area, 4, sampled.get()), 0);
-      EXPECT_EQ(BytesOf(*sampled), std::vector<uint8_t>(static_cast<size_t>(area.width * area.height), 255))
-          << left << ", " << top;
+      const std::vector<uint8_t> full(static_cast<size_t>(area.width * area.height), 255);
+      EXPECT_TRUE(Same(BytesOf(*sampled), full)) << left << ", " << top;
     }
   }
 }

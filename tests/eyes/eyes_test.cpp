@@ -9,6 +9,7 @@
 #include "features/eyes/eye_light.h"
 #include "features/eyes/eyebrow.h"
 #include "kit/convert.h"
+#include "support/same.h"
 #include "tests/eyes/eye_scene.h"
 
 namespace {
@@ -383,7 +384,7 @@ TEST(Eyes, FacesCutOffBelowTheEyesStay) {
   const std::vector<uint32_t> before = face.Pixels();
   for (const Feature& feature : kFeatures) {
     EXPECT_EQ(feature.run(&face, 100), kOk) << feature.name;
-    EXPECT_EQ(face.Pixels(), before) << feature.name;
+    EXPECT_TRUE(Same(face.Pixels(), before)) << feature.name;
   }
 }
 
@@ -401,7 +402,9 @@ TEST(Eyes, FormatsGiveOnePicture) {
       for (int i = 0; i < kSide * kSide; ++i) BK_SetPixel(&face.scene().frame(), i % kSide, i / kSide, before[i]);
       ASSERT_EQ(feature.run(&face, 100), kOk);
       EXPECT_NEAR(MeansOf(&face, picture.points[0]).*feature.part, mean, 1) << format;
-      EXPECT_TRUE(format == kKitYuyv || face.Pixels() == after) << format;
+      if (format != kKitYuyv) {
+        EXPECT_TRUE(Same(face.Pixels(), after)) << format;
+      }
     }
   }
 }
@@ -653,7 +656,7 @@ TEST(Eyes, ThreadsGiveTheSameBytesWherePartsMeet) {
     ASSERT_EQ(Brighten(&face, 100, 100, 100), kOk);
     ASSERT_EQ(DrawPupilLine(&face, 100), kOk);
     if (first.empty()) first = face.Pixels();
-    ASSERT_EQ(face.Pixels(), first) << i;
+    ASSERT_TRUE(Same(face.Pixels(), first)) << i;
   }
 }
 
@@ -677,7 +680,10 @@ TEST(Eyes, LackOfMemoryIsTold) {
     failed = true;
     for (int64_t n = 1; failed && n < 500; ++n) {
       const std::vector<uint32_t> pixels = run(n, &result, &failed);
-      EXPECT_TRUE(result == kErrorNoMemory || (result == kOk && pixels == right)) << n << ": " << result;
+      EXPECT_TRUE(result == kErrorNoMemory || result == kOk) << n << ": " << result;
+      if (result == kOk) {
+        EXPECT_TRUE(Same(pixels, right)) << n;
+      }
     }
     EXPECT_FALSE(failed);  // the last run went well
     EXPECT_EQ(platform::LiveHeapBlocks(), blocks);

@@ -28,6 +28,7 @@ TEST(GlossHighlights, WhiteSkinKeepsItsLight) {
 #include "api/materials.h"
 #include "gloss/faces.h"
 #include "pixels/view.h"
+#include "support/same.h"
 
 namespace {
 
@@ -107,7 +108,7 @@ TEST(GlossGlow, AppearsWhereLightCatchesTheFace) {
 TEST(GlossGlow, IsTheSameInEveryFormat) {
   const CameraPicture nv21 = Glow(test::PortraitStill(), 100), nv12 = Glow(test::PortraitStill(), 100, BELVISTA_NV12),
                       yuyv = Glow(test::PortraitStill(), 100, BELVISTA_YUYV);
-  EXPECT_EQ(nv21.planes[0], nv12.planes[0]);
+  EXPECT_TRUE(Same(nv21.planes[0], nv12.planes[0]));
   for (size_t i = 0; i < nv21.planes[1].size(); ++i)
     ASSERT_EQ(nv21.planes[1][i], nv12.planes[1][i ^ 1]) << "chroma byte " << i;
   const auto red = [](const CameraPicture& shot) {  // V on the right cheekbone
@@ -184,7 +185,7 @@ TEST(GlossGlow, IsTheSameForEveryFaceOfAPicture) {
       difference += std::abs(LumaAt(above, x, y) - LumaAt(below, x, y + face.picture.height));
   EXPECT_LT(difference / (face.picture.width * face.picture.height), 0.1);
   process(used, dark, 1, 40);
-  EXPECT_TRUE(process(used, lower, 0, 100).planes[0] == below.planes[0]);
+  EXPECT_TRUE(Same(process(used, lower, 0, 100).planes[0], below.planes[0]));
 }
 
 TEST(GlossGlow, LeavesAllElseUntouched) {
@@ -212,7 +213,8 @@ TEST(GlossGlow, LeavesAllElseUntouched) {
     test::SetLevel(context, 2, 100);  // the face before
     test::SetLevel(context, 2, c.level);
     EXPECT_EQ(SkinGloss_Process(context, &shot.desc), c.result) << c.what;
-    EXPECT_TRUE(before == shot.planes[0] && chroma == shot.planes[1]) << c.what;
+    EXPECT_TRUE(Same(before, shot.planes[0])) << c.what;
+    EXPECT_TRUE(Same(chroma, shot.planes[1])) << c.what;
   }
 }
 

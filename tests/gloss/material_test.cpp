@@ -40,6 +40,7 @@ TEST(GlossMesh, IsSound) {
 #include "api/materials.h"
 #include "features/gloss/warp.h"
 #include "gloss/faces.h"
+#include "support/same.h"
 
 namespace {
 
@@ -245,7 +246,9 @@ TEST(GlossMemory, MayRunOut) {
     const int64_t blocks = platform::LiveHeapBlocks();
     const Result result = process(&shot, n);
     ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << "allocation " << n;
-    ASSERT_TRUE(result != kOk || shot.planes[0] == whole.planes[0]) << "allocation " << n;
+    if (result == kOk) {
+      ASSERT_TRUE(Same(shot.planes[0], whole.planes[0])) << "allocation " << n;
+    }
     if (platform::FailAllocation(0) > 0) break;
     refused += result == kErrorNoMemory;
     ASSERT_TRUE(result == kOk || result == kErrorNoMemory) << "allocation " << n;

@@ -14,6 +14,7 @@
 #include "imgconv/rows.h"
 #include "imgconv/targets.h"
 #include "platform/memory.h"
+#include "support/same.h"
 
 namespace {
 
@@ -148,13 +149,17 @@ void ExpectEveryPair(ImgConvContext* context) {
         ASSERT_EQ(has_slot ? 0 : -2, in_stripes);
         if (w == 2) slots += in_stripes == 0, direct += at_once == 0;
         if (in_stripes == 0 || at_once == 0) Expect(from, wanted, alpha);
-        ASSERT_TRUE(in_stripes != 0 || wanted == striped);
-        ASSERT_TRUE(at_once != 0 || wanted == single);
+        if (in_stripes == 0) {
+          ASSERT_TRUE(Same(wanted, striped));
+        }
+        if (at_once == 0) {
+          ASSERT_TRUE(Same(wanted, single));
+        }
         if (in_stripes == 0 || at_once == 0) {
           ASSERT_EQ(0, imgconv::ConvertAny(context, from.desc(), any.desc(), alpha));
-          ASSERT_TRUE(wanted == any);
+          ASSERT_TRUE(Same(wanted, any));
         }
-        ASSERT_TRUE(source == from);
+        ASSERT_TRUE(Same(source, from));
       }
     }
   EXPECT_EQ(48, slots);
@@ -209,7 +214,7 @@ TEST_F(Conversion, RefusesWithoutWriting) {
   EXPECT_EQ(-2, convert());
   EXPECT_EQ(-1, CVT_Convert(nullptr, from.desc(), to.desc(), nullptr));
   EXPECT_EQ(-1, CVT_ConvertDirect(nullptr, to.desc(), 0));
-  EXPECT_TRUE(before == to);
+  EXPECT_TRUE(Same(before, to));
 }
 
 TEST_F(Conversion, ReachesFormatsWithSwappedChromaFromEverywhere) {

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <span>
 
 #include "imgconv/convert.h"
 #include "imgconv/pictures.h"
 #include "imgconv/targets.h"
+#include "support/same.h"
 
 namespace {
 
@@ -38,14 +40,14 @@ TEST(MergeChange, NothingChangedGivesTheSource) {
       Journey way(source);
       ASSERT_EQ(0, imgconv::MergeChange(way.context, source.desc(), &way.before, &way.after, apart.desc()));
       ASSERT_EQ(0, imgconv::MergeChange(nullptr, same.desc(), &way.before, &way.after, same.desc()));
-      ASSERT_TRUE(source == same);
+      ASSERT_TRUE(Same(source, same));
       for (int p = 0; p < source.shape().planes; ++p) {
         const imgconv::PlaneSize payload = imgconv::PayloadOf(format, size, size + 1, p);
         const int pitch = source.desc()->pitch[p];
         for (int y = 0; y < payload.rows; ++y)
-          ASSERT_TRUE(std::equal(source.desc()->plane[p] + y * pitch,
-                                 source.desc()->plane[p] + y * pitch + payload.row_bytes,
-                                 apart.desc()->plane[p] + y * pitch));
+          ASSERT_TRUE(Same(std::span(source.desc()->plane[p] + y * pitch, payload.row_bytes),
+                           std::span(apart.desc()->plane[p] + y * pitch, payload.row_bytes)))
+              << "plane " << p << ", row " << y;
       }
     }
 }
@@ -156,7 +158,7 @@ TEST(MergeChange, RefusesWithoutWriting) {
   EXPECT_EQ(-1, imgconv::MergeChange(way.context, source.desc(), &way.before, nullptr, destination.desc()));
   destination.desc()->pitch[0] = 47;
   EXPECT_EQ(-2, imgconv::MergeChange(way.context, source.desc(), &way.before, &way.after, destination.desc()));
-  EXPECT_TRUE(untouched == destination);
+  EXPECT_TRUE(Same(untouched, destination));
 }
 
 }  // namespace

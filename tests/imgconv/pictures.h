@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "belvista/belvista.h"
+#include "support/same.h"
 
 namespace test {
 
@@ -64,10 +65,10 @@ class Picture {
   int width() const { return desc_.width; }
   int height() const { return desc_.height; }
   const Shape& shape() const { return shape_; }
-  bool operator==(const Picture& other) const {
-    for (int p = 0; p < shape_.planes; ++p)
-      if (planes_[p] != other.planes_[p]) return false;
-    return true;
+  friend testing::AssertionResult Same(const Picture& one, const Picture& other) {
+    for (int p = 0; p < one.shape_.planes; ++p)
+      if (auto same = ::Same(one.planes_[p], other.planes_[p]); !same) return same << ", in plane " << p;
+    return testing::AssertionSuccess();
   }
   bool IsRgb() const { return desc_.format < 0x401; }
 

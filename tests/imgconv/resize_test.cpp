@@ -9,6 +9,7 @@
 #include "imgconv/resize/rows.h"
 #include "imgconv/targets.h"
 #include "platform/memory.h"
+#include "support/same.h"
 
 namespace {
 
@@ -67,7 +68,7 @@ void ExpectPlane(int w, int h, int to_w, int to_h, bool nearest) {
   from.bytes.shrink_to_fit();
   ASSERT_EQ(0, (nearest ? RSZ_ResizePlaneNearest : RSZ_ResizePlaneBilinear)(
                    work.data(), 10 * to_w, from.bytes.data(), w, h, from.pitch, to.bytes.data(), to_w, to_h, to.pitch));
-  ASSERT_EQ(wanted.bytes, to.bytes);
+  ASSERT_TRUE(Same(wanted.bytes, to.bytes));
 }
 
 TEST(ResizePlane, TablesOfAnEnlargementAndAReduction) {

@@ -12,6 +12,7 @@
 #include "imgconv/pictures.h"
 #include "platform/cpulist.h"
 #include "platform/workers.h"
+#include "support/same.h"
 #include "support/threads.h"
 
 namespace {
@@ -90,7 +91,7 @@ TEST(TaskPool, WithoutWorkersTheWaiterRunsTheTask) {
   ImgConvContext* context = CVT_Create(nullptr);
   EXPECT_EQ(0, CVT_Convert(context, from.desc(), striped.desc(), nullptr));
   EXPECT_EQ(0, CVT_ConvertDirect(from.desc(), direct.desc(), 255));
-  EXPECT_TRUE(direct == striped);
+  EXPECT_TRUE(Same(direct, striped));
   EXPECT_EQ(0, CVT_Destroy(nullptr, context));
 }
 
@@ -154,7 +155,7 @@ TEST(Contexts, LeaveNothingBehindAndWorkSideBySide) {
       ASSERT_EQ(0, CVT_Convert(context, from.desc(), to.desc(), nullptr));
       ASSERT_EQ(0, CVT_Destroy(nullptr, context));
     }
-    ASSERT_TRUE(wanted == to);
+    ASSERT_TRUE(Same(wanted, to));
   };
   std::thread other(rounds, 500, 7u);
   rounds(500, 3);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kit/support.h"
+#include "support/same.h"
 
 using namespace kit_test;
 
@@ -120,7 +121,7 @@ void CheckElements(uint32_t code, int64_t low, int64_t high) {
         ASSERT_EQ(out[static_cast<size_t>(y * width + x)],
                   static_cast<Sample>((Sum(at, x, y, radius) + area / 2) / area));
     ASSERT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &from, &from, radius), 0);
-    EXPECT_EQ(in, out);
+    EXPECT_TRUE(Same(in, out));
   }
 }
 
@@ -130,7 +131,7 @@ VECTOR_TEST(KitBoxMean, Shorts) {
   std::vector<uint16_t> white(20 * 20, 65535), mean = white;  // the largest sums there are
   BK_Buffer buffer = {reinterpret_cast<uint8_t*>(mean.data()), kit::kU16, 20, 20, 20};
   ASSERT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &buffer, &buffer, 127), 0);
-  EXPECT_EQ(mean, white);
+  EXPECT_TRUE(Same(mean, white));
   BK_Buffer other = {nullptr, kit::kU32, 4, 4, 4};
   EXPECT_EQ(BK_BoxMeanBuffer(nullptr, nullptr, &other, &other, 1), kErrorUnsupportedFormat);
 }
@@ -154,7 +155,7 @@ VECTOR_TEST(KitBoxMean, SignedMaps) {
                   x, y, radius) /
               ((2 * radius + 1) * (2 * radius + 1)));
     ASSERT_EQ(BK_BoxMean32(nullptr, in.data(), width, height, in.data(), radius), 0);
-    EXPECT_EQ(in, expected);
+    EXPECT_TRUE(Same(in, expected));
   }
 }
 
@@ -196,7 +197,9 @@ TEST(KitBoxMean, OnlyInsideTheMasksRectangle) {
   for (int64_t y = 0; y < 100; ++y)
     for (int64_t x = 0; x < 100; ++x) {
       const bool inside = x >= 6 && x < 24 && y >= 6 && y < 24;
-      ASSERT_TRUE(inside || mask.At(x, y) == before.At(x, y));
+      if (!inside) {
+        ASSERT_EQ(mask.At(x, y), before.At(x, y)) << x << ", " << y;
+      }
       changed += inside && mask.At(x, y) != before.At(x, y);
     }
   EXPECT_GT(changed, 250);

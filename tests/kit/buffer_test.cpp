@@ -73,7 +73,8 @@ TEST(KitBuffer, LumaOutAndIn) {
     BK_Image grey = own.Grey();
     ASSERT_EQ(BK_ExchangeLuma(picture.get(), &grey, 0, nullptr), 0);
     for (int64_t y = 0; y < 6; ++y)
-      for (int64_t x = 0; x < 10; ++x) ASSERT_EQ(BK_GetPixel(&grey, x, y), picture.Pixel(x, y) & 0xFF0000);
+      for (int64_t x = 0; x < 10; ++x)
+        ASSERT_EQ(BK_GetPixel(&grey, x, y), picture.Pixel(x, y) & 0xFF0000) << x << ", " << y;
     Bytes changed(10, 6);
     BK_Image source = changed.Grey();
     const kit::Margins margins = {3, 3, 1, 2};
@@ -102,8 +103,8 @@ TEST(KitBuffer, ChromaOutAndIn) {
       for (int64_t x = 0; x < 6; ++x) {
         const uint32_t upper = picture.Pixel(2 * x, 2 * y), lower = picture.Pixel(2 * x, 2 * y + 1);
         const auto mean = [&](int shift) { return ((upper >> shift & 255) + (lower >> shift & 255) + 1) >> 1; };
-        ASSERT_EQ(u.At(x, y), packed ? mean(8) : upper >> 8 & 255);
-        ASSERT_EQ(v.At(x, y), packed ? mean(0) : upper & 255);
+        ASSERT_EQ(u.At(x, y), packed ? mean(8) : upper >> 8 & 255) << x << ", " << y;
+        ASSERT_EQ(v.At(x, y), packed ? mean(0) : upper & 255) << x << ", " << y;
       }
     const Picture before = picture;
     Bytes new_u(6, 4), new_v(6, 4);

@@ -129,7 +129,7 @@ TEST(KitConvert, GrowsInPlace) {
   ASSERT_EQ(BK_ConvertImage(&yuyv, separate.get()), 0);
   ASSERT_EQ(BK_ConvertImage(&yuyv, colours.get()), 0);
   for (int64_t y = 0; y < 3; ++y)
-    for (int64_t x = 0; x < 520; ++x) ASSERT_EQ(colours.Pixel(x, y), separate.Pixel(x, y));
+    for (int64_t x = 0; x < 520; ++x) ASSERT_EQ(colours.Pixel(x, y), separate.Pixel(x, y)) << x << ", " << y;
 }
 
 TEST(KitConvert, HueSaturationIntensity) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <span>
 #include <thread>
 #include <tuple>
 
@@ -12,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/memory.h"
 #include "portrait_ed/warp/render.h"
+#include "support/same.h"
 #include "tv/tv.h"
 
 namespace portrait_ed {
@@ -187,7 +189,8 @@ TEST(Editor, DrawsOnlyWhatIsAskedFor) {
       for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kSide; ++x) {
           const bool below_mesh = x >= 168 && x < 284 && y >= 20 && y < 194;
-          ASSERT_TRUE(below_mesh || std::equal(scene.At(x, y), scene.At(x, y) + 3, untouched.At(x, y)));
+          ASSERT_TRUE(below_mesh || std::equal(scene.At(x, y), scene.At(x, y) + 3, untouched.At(x, y)))
+              << x << ", " << y;
         }
     }
   }
@@ -221,7 +224,7 @@ TEST(Editor, DrawsInEveryFormat) {
       for (int x = 150; x < 300; ++x) drawn.push_back(pixels::ReadPixel(view, x, y));
     std::vector<uint32_t>& other = first[view.layout->family == pixels::Family::kRgb];
     if (other.empty()) other = drawn;
-    EXPECT_TRUE(drawn == other) << std::hex << format;
+    EXPECT_TRUE(Same(drawn, other)) << std::hex << format;
   }
 }
 
@@ -256,7 +259,7 @@ TEST(Editor, LeavesJawsAtThePicturesEdge) {
         if (wide) scene.Resize(800, 350);
         scene.AddFace({level}, wide ? Point2f{300, 176} : Point2f{0, 386});
         EXPECT_EQ(scene.Draw(*editor, mode), 0);
-        EXPECT_EQ(scene.bgr, Scene().bgr) << level.name << " " << wide;
+        EXPECT_TRUE(Same(scene.bgr, Scene().bgr)) << level.name << " " << wide;
       }
 
   // Nor has an ear.
@@ -459,7 +462,7 @@ TEST(Editor, FacesDontShareAnything) {
       std::rotate(both.levels.begin(), both.levels.end() - 1, both.levels.end());
     }
     for (int y = 0; y < 200; ++y)
-      for (int x = 0; x < 220; ++x) ASSERT_TRUE(std::equal(alone.At(x, y), alone.At(x, y) + 3, both.At(x, y)));
+      ASSERT_TRUE(Same(std::span(alone.At(0, y), 3 * 220), std::span(both.At(0, y), 3 * 220))) << "row " << y;
   }
 }
 
@@ -506,7 +509,7 @@ TEST(Editor, NeighboursKeepWhatTheyShare) {
     drawn = alone.bgr;
   }
   ASSERT_EQ(both.Draw(*one, 1), 0);
-  EXPECT_EQ(both.bgr, drawn);
+  EXPECT_TRUE(Same(both.bgr, drawn));
 }
 
 TEST(Editor, TwoThreadsDrawAsOne) {
@@ -519,8 +522,8 @@ TEST(Editor, TwoThreadsDrawAsOne) {
   std::thread other(draw, std::ref(one));
   draw(two);
   other.join();
-  EXPECT_EQ(one.bgr, expected.bgr);
-  EXPECT_EQ(two.bgr, expected.bgr);
+  EXPECT_TRUE(Same(one.bgr, expected.bgr));
+  EXPECT_TRUE(Same(two.bgr, expected.bgr));
 }
 
 TEST(Editor, FaceThatMakesNoSenseIsToldOrLeft) {
@@ -534,7 +537,7 @@ TEST(Editor, FaceThatMakesNoSenseIsToldOrLeft) {
       EXPECT_EQ(scene.Draw(*editor), 0);
     } catch (tv::ErrorCode) {
     }
-    EXPECT_EQ(scene.bgr, Scene().bgr);
+    EXPECT_TRUE(Same(scene.bgr, Scene().bgr));
   }
 }
 

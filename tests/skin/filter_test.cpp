@@ -6,6 +6,7 @@
 #include "features/skin/smoothing/detail_layers.h"
 #include "features/skin/smoothing/edge_rows.h"
 #include "features/skin/smoothing/edge_smooth.h"
+#include "support/same.h"
 #include "tests/skin/planes.h"
 
 using namespace skin_soften;
@@ -80,7 +81,7 @@ TEST(SkinFilter, TheDestinationMayBeTheSource) {
       };
       ASSERT_EQ(smooth(source, &other), kOk);
       ASSERT_EQ(smooth(same, &same), kOk);
-      EXPECT_TRUE(same == other) << width;
+      EXPECT_TRUE(Same(same, other)) << width;
     }
   BK_ThreadsUninit(pool);
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kit/image.h"
+#include "support/same.h"
 
 class TestPlane {
  public:
@@ -29,7 +30,9 @@ class TestPlane {
   int64_t height() const { return plane_.height; }
   BK_Plane* get() { return &plane_; }
   const BK_Plane* get() const { return &plane_; }
-  bool operator==(const TestPlane& other) const { return pixels_ == other.pixels_; }
+  friend testing::AssertionResult Same(const TestPlane& one, const TestPlane& other) {
+    return ::Same(one.pixels_, other.pixels_);
+  }
 
  private:
   std::vector<uint8_t> pixels_;

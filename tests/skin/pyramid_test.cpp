@@ -7,6 +7,7 @@
 #include "features/skin/smoothing/haar.h"
 #include "features/skin/smoothing/laplacian.h"
 #include "kit/mask.h"
+#include "support/same.h"
 #include "tests/skin/planes.h"
 
 TEST(SkinPyramid, HaarThereAndBackIsTheIdentity) {
@@ -16,7 +17,7 @@ TEST(SkinPyramid, HaarThereAndBackIsTheIdentity) {
     ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
     EXPECT_EQ(half.at(0, 1), (source.at(0, 2) + source.at(1, 2) + source.at(0, 3) + source.at(1, 3)) / 4);
     ASSERT_EQ(SkinSoften_HaarInverse(out.get(), half.get(), out.get()), kOk);
-    EXPECT_TRUE(out == source);
+    EXPECT_TRUE(Same(out, source));
   }
 }
 
@@ -28,10 +29,11 @@ TEST(SkinPyramid, HaarCarriesAChangeToTheWholeBlock) {
     for (int x = 0; x < 20; ++x) half.at(x, y) = static_cast<uint8_t>(half.at(x, y) + kChange[y]);
   ASSERT_EQ(SkinSoften_HaarInverse(source.get(), half.get(), out.get()), kOk);
   for (int y = 0; y < 10; ++y)
-    for (int x = 0; x < 40; ++x) ASSERT_EQ(out.at(x, y), std::clamp(source.at(x, y) + kChange[y / 2], 0, 255));
+    for (int x = 0; x < 40; ++x)
+      ASSERT_EQ(out.at(x, y), std::clamp(source.at(x, y) + kChange[y / 2], 0, 255)) << x << ", " << y;
   TestPlane masked(40, 10);
   ASSERT_EQ(SkinSoften_HaarInverseMasked(nullptr, 1, source.get(), half.get(), {1, 1, 1}, masked.get()), kOk);
-  EXPECT_TRUE(masked == out);
+  EXPECT_TRUE(Same(masked, out));
 }
 
 TEST(SkinPyramid, TheVideoStepRoundsDetailsDown) {
@@ -83,7 +85,7 @@ TEST(SkinPyramid, LaplacianMergePassesOneLevelOn) {
     ASSERT_EQ(SkinSoften_LaplacianSplit(nullptr, source.get(), &level), kOk);
     BK_PlaneFill(level.low.get(), static_cast<uint8_t>(value + 1));
     ASSERT_EQ(SkinSoften_LaplacianMerge(nullptr, &level, 100, out.get()), kOk);
-    EXPECT_TRUE(out == TestPlane(38, 21, value + 1, 0));
+    EXPECT_TRUE(Same(out, TestPlane(38, 21, value + 1, 0)));
   }
 }
 
@@ -95,7 +97,7 @@ TEST(SkinPyramid, GainsFollowTheMask) {
     for (int x = 5; x < 10; ++x) mask.at(x, y) = 255;
   ASSERT_EQ(SkinSoften_HaarForward(source.get(), half.get()), kOk);
   ASSERT_EQ(SkinSoften_HaarInverseMasked(mask.get(), 2, source.get(), half.get(), {1, 1, 1}, out.get()), kOk);
-  EXPECT_TRUE(out == source);
+  EXPECT_TRUE(Same(out, source));
   ASSERT_EQ(SkinSoften_HaarInverseMasked(mask.get(), 2, source.get(), half.get(), {0, 0, 0}, out.get()), kOk);
   for (int x = 0; x < 40; ++x)
     EXPECT_NEAR(out.at(x, 5), x < 20 ? source.at(x, 5) : half.at(x / 2, 2), x < 20 ? 0 : 1) << x;

@@ -6,6 +6,7 @@
 #include "features/skin/smoothing/skin_soften.h"
 #include "features/skin/smoothing/tone_table.h"
 #include "features/skin/tone/skin_tone.h"
+#include "support/same.h"
 #include "tests/skin/scene.h"
 #include "tests/skin/structures.h"
 
@@ -99,7 +100,7 @@ TEST(SkinSmoothing, EveryModeActsOnBothRoads) {
         EXPECT_EQ(SkinSoften_SetGlobalLevel(context, 0), kOk);
         EXPECT_EQ(SkinSoften_SetLevels(context, &none), 0);
         ASSERT_EQ(SkinSoften_Process(context, scene.image(), scene.image()), kOk);
-        EXPECT_EQ(scene.LumaCopy(), before);
+        EXPECT_TRUE(Same(scene.LumaCopy(), before));
         EXPECT_EQ(SkinSoften_SetLevels(context, &level), 0);
         ASSERT_EQ(SkinSoften_Process(context, scene.image(), scene.image()), kOk);
         EXPECT_NE(scene.LumaCopy(), before);

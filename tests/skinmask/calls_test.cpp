@@ -8,6 +8,7 @@
 #include "data/embedded.h"
 #include "nn/gpu/picture_net.h"
 #include "requests.h"
+#include "support/same.h"
 #include "tools/common/drawn_face.h"
 #include "tools/common/frames.h"
 
@@ -118,7 +119,7 @@ TEST(SkinRoundFaces, OfAGroupAreFoundTogether) {
   DrawnPicture pale(kWidth, kHeight);
   pale.Fill({0, 0, 1e4, 1e4}, 0xD8A080);
   skin_of(pale, false);
-  EXPECT_EQ(skin_of(picture, true).pixels, mask.pixels);
+  EXPECT_TRUE(Same(skin_of(picture, true).pixels, mask.pixels));
   for (int i = 0; i < 10; ++i) {
     const auto [x0, y0] = place(i);
     const auto [x1, y1] = place(i % 3 == 0 ? 0 : 1);  // the first with such skin
@@ -496,8 +497,10 @@ TEST_F(Segmentation, AndEveryOtherWaySurviveTheLossOfAnyAllocation) {
       Mask mask(128, 128);
       const Result result = way(&mask);
       if (platform::FailAllocation(0) != 0) break;  // there are fewer
-      EXPECT_TRUE(result == kErrorNoMemory || (result == 0 && mask.pixels == right.pixels))
-          << &way - ways << ": " << n << " gives " << result;
+      EXPECT_TRUE(result == kErrorNoMemory || result == 0) << &way - ways << ": " << n << " gives " << result;
+      if (result == 0) {
+        EXPECT_TRUE(Same(mask.pixels, right.pixels)) << &way - ways << ": " << n;
+      }
       ASSERT_EQ(platform::LiveHeapBlocks(), blocks) << &way - ways << ": " << n;
     }
   }
