@@ -70,7 +70,7 @@ class Grower {
 // Regions (4-connected) of `match` become `fill`, those of more than `limit` pixels 0.
 void ClearLargeRegions(Grower* grower, BK_Plane* plane, uint8_t match, uint8_t fill, int64_t limit);
 // Everything that 255 encloses becomes 255, all the rest 0.
-void FillHoles(Grower* grower, BK_Plane* plane);
+Result FillHoles(TMemHandle memory, BK_Plane* plane);
 // Pixels without a neighbour of 255 above, below, left or right become 0; the outer frame stays.
 void ClearIsolated(BK_Plane* plane);
 // 0 wherever `mask` is 0.

@@ -39,8 +39,7 @@ Result Deblemish_SelectRegions(TMemHandle memory, const BK_Plane& contrast, cons
     const marks::Region region = grower->Grow8(out, {x, y}, kSpot, 0);
     if (IsSpot(contrast, region, limits)) region.Paint(kAccepted, out);
   });
-  marks::FillHoles(grower, out);
-  return kOk;
+  return marks::FillHoles(memory, out);
 }
 
 int32_t Deviation(uint8_t contrast) { return (std::abs(contrast - 128) * 3) >> 1; }
