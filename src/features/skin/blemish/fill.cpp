@@ -12,6 +12,7 @@
 
 using skin::At;
 using skin::ForPixels;
+using skin::ForPixelsOf;
 
 namespace deblemish {
 namespace {
@@ -233,8 +234,7 @@ bool Meet(const Work& work, const kit::Rect& a, const kit::Rect& b) {
 int64_t FindSpots(const Work& work, int32_t margin, marks::Grower* grower, Spot* spots) {
   const BK_Plane& map = *work.map;
   int64_t count = 0;
-  ForPixels(map, [&](uint8_t& pixel, int32_t x, int32_t y) {
-    if (pixel != work.label) return;
+  ForPixelsOf(map, work.label, [&](uint8_t&, int32_t x, int32_t y) {
     const marks::Region region = GrowSpot(work, {x, y}, work.label, kWaiting, grower);
     const kit::Rect box = BoxToFill(region.box, margin, work.label, map);
     const bool inside = box.left > 0 && box.top > 0 && box.right < map.width && box.bottom < map.height;
