@@ -160,8 +160,8 @@ void marks::ClearIsolated(BK_Plane* plane) {
   for (int64_t y = 1; y + 1 < plane->height; ++y) {
     uint8_t* row = plane->data + y * plane->pitch;
     for (int64_t x = 1; x + 1 < plane->width; ++x) {
-      const bool alone =
-          row[x + 1] != 255 && row[x - 1] != 255 && row[x + plane->pitch] != 255 && row[x - plane->pitch] != 255;
+      const bool alone = row[x] != 0 && row[x + 1] != 255 && row[x - 1] != 255 && row[x + plane->pitch] != 255 &&
+                         row[x - plane->pitch] != 255;
       if (alone) row[x] = 0;
     }
   }
