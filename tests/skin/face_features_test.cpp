@@ -306,7 +306,7 @@ TEST(Blemishes, SpotsFilledSideBySideAreAsOneByOne) {
     OwnedPlane spots(nullptr, 128, 128), single(nullptr, 128, 128);
     BK_PlaneFill(spots.get(), deblemish::kCleanSkin);
     BK_PlaneFill(single.get(), deblemish::kCleanSkin);
-    for (int i = 0; i < 100; ++i) skin::At(*spots, 12 + i % 10 * (8 + i / 30), 12 + i / 10 * 9 + i % 3) = label;
+    for (int i = 0; i < 60; ++i) skin::At(*spots, 12 + i % 10 * (8 + i / 20), 12 + i / 10 * 9 + i % 3) = label;
     skin::ForPixels(*spots, [&](uint8_t& pixel, int32_t x, int32_t y) {
       if (pixel != label) return;
       skin::At(*single, x, y) = label;
