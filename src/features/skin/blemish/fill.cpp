@@ -222,17 +222,20 @@ kit::Rect BoxToFill(const kit::Rect& spot, int32_t margin, uint8_t label, const 
   return box;
 }
 
-// True when one's fill may see the other's. Dark cores look for their texture far around.
-bool Meet(const Work& work, const kit::Rect& a, const kit::Rect& b) {
+// From how many pixels between their boxes on two fills can't see each other.
+int64_t SafeDistance(const Work& work) {
   constexpr int64_t kRounding = 20 << 16;  // by so many pixels of the picture, boxes grow or move there
-  const int64_t x = kRounding / work.scale_x + 1, y = kRounding / work.scale_y + 1;
-  return work.label == kDarkCoreSpot ||
-         (a.left < b.right + x && b.left < a.right + x && a.top < b.bottom + y && b.top < a.bottom + y);
+  if (work.label == kDarkCoreSpot) return work.map->width + work.map->height;  // they look far around for texture
+  return kRounding / std::min(work.scale_x, work.scale_y) + 1;
 }
 
 // Returns how many there are, sorted by their rounds, which fill spots that meet from top to bottom.
 int64_t FindSpots(const Work& work, int32_t margin, marks::Grower* grower, Spot* spots) {
   const BK_Plane& map = *work.map;
+  const int64_t safe = SafeDistance(work);
+  const auto meet = [safe](const kit::Rect& a, const kit::Rect& b) {
+    return a.left < b.right + safe && b.left < a.right + safe && a.top < b.bottom + safe && b.top < a.bottom + safe;
+  };
   int64_t count = 0;
   ForPixelsOf(map, work.label, [&](uint8_t&, int32_t x, int32_t y) {
     const marks::Region region = GrowSpot(work, {x, y}, work.label, kWaiting, grower);
@@ -240,7 +243,7 @@ int64_t FindSpots(const Work& work, int32_t margin, marks::Grower* grower, Spot*
     const bool inside = box.left > 0 && box.top > 0 && box.right < map.width && box.bottom < map.height;
     int32_t round = 0;
     for (int64_t i = 0; i < count; ++i)
-      if (Meet(work, box, spots[i].box)) round = std::max(round, spots[i].round + 1);
+      if (meet(box, spots[i].box)) round = std::max(round, spots[i].round + 1);
     spots[count++] = {{x, y}, box, region.count > kLargest || !inside, round, kOk};
   });
   std::sort(spots, spots + count, [](const Spot& a, const Spot& b) { return a.round < b.round; });
