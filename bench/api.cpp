@@ -10,6 +10,7 @@
 #include <cstring>
 #include <fstream>
 #include <opencv2/ximgproc.hpp>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -45,14 +46,38 @@ double Memory(const char* which) {
   return 0;
 }
 
-// The portrait that ships with the project, `factor` times as large, once in every cell.
-Picture People(int width, int height, int columns, int rows, int factor) {
-  Picture portrait, all(width, height);
+// The one that ships with the project.
+Picture Portrait() {
+  Picture portrait;
   if (!ReadPicture(BELVISTA_SOURCE_DIR "/data/portrait/portrait.png", &portrait).empty()) std::abort();
-  const Picture large = Enlarge(portrait, factor);
+  return portrait;
+}
+
+// The portrait, `factor` times as large, once in every cell.
+Picture People(int width, int height, int columns, int rows, int factor) {
+  Picture all(width, height);
+  const Picture large = Enlarge(Portrait(), factor);
   for (int i = 0; i < columns * rows; ++i)
     Paste(&all, large, (2 * (i % columns) + 1) * width / columns / 2 - large.width / 2,
           (2 * (i / columns) + 1) * height / rows / 2 - large.height / 2);
+  return all;
+}
+
+// The portrait's face from near, with acne: blood takes green and blue out of the light.
+Picture Acne(int width, int height) {
+  constexpr int kFactor = 12, kLeft = 60, kTop = 10;
+  Picture all(width, height);
+  Paste(&all, Enlarge(Crop(Portrait(), kLeft, kTop, width / kFactor + 1, height / kFactor + 1), kFactor), 0, 0);
+  std::mt19937 random(1);
+  for (int spot = 0; spot < 150; ++spot) {
+    const int x = (190 - kLeft + random() % 70) * kFactor, y = (90 - kTop + random() % 90) * kFactor;
+    const int radius = 8 + random() % 20;
+    for (int v = -radius; v <= radius; ++v)
+      for (int u = -radius; u <= radius; ++u) {
+        const int taken = std::max(0, 90 - 90 * (u * u + v * v) / (radius * radius));  // of 256
+        for (int c = 0; c < 2; ++c) all.at(x + u, y + v)[c] = all.at(x + u, y + v)[c] * (256 - taken) / 256;
+      }
+  }
   return all;
 }
 
@@ -67,17 +92,14 @@ void PrintSteps(const char* text) {
   if (std::strstr(text, " ms") != nullptr && std::strstr(text, " 0 ms") == nullptr) std::fprintf(stderr, "%s\n", text);
 }
 
-// Argument: faces in each direction.
-void StillWithFaces(benchmark::State& state) {
-  const int side = static_cast<int>(state.range(0));
-  const Nv21 source = FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 3));
+void Retouch(benchmark::State& state, const Nv21& source, uint32_t people) {
   Nv21 destination(4000, 3000);
   Belvista_Image_Algorithm* object = nullptr;
   if (Create_Belvista_Image_Algorithm(0, &object) != 0 || object->Init() != 0) std::abort();
   FaceList faces = {};
   const auto process = [&] {
     Must(object->Process(&source.desc, &destination.desc, nullptr, &faces, nullptr, 0));
-    if (faces.count != static_cast<uint32_t>(side * side)) Must(-static_cast<int>(faces.count));
+    if (faces.count != people) Must(-static_cast<int>(faces.count));
   };
   malloc_trim(0);
   std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
@@ -89,12 +111,21 @@ void StillWithFaces(benchmark::State& state) {
   for (auto _ : state) process();
   object->Release();
 }
+
+// Argument: faces in each direction.
+void StillWithFaces(benchmark::State& state) {
+  const int side = static_cast<int>(state.range(0));
+  Retouch(state, FrameOfPeople(People(4000, 3000, side, side, side == 1 ? 5 : 3)), side * side);
+}
 BENCHMARK(StillWithFaces)
     ->Name("still 4000x3000 with faces/ours")
     ->Arg(1)
     ->Arg(2)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
+
+void StillWithAcne(benchmark::State& state) { Retouch(state, FrameOfPeople(Acne(4000, 3000)), 1); }
+BENCHMARK(StillWithAcne)->Name("still 4000x3000 with acne/ours")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void GuidedFilter(benchmark::State& state) {
   const int side = static_cast<int>(state.range(0));

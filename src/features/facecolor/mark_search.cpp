@@ -38,8 +38,7 @@ Result FaceColor_DetectMarks(TMemHandle memory, const BK_Plane& contrast, MarkKi
   Grower grower(memory, *found);
   if (!grower) return kErrorNoMemory;
   FaceColor_KeepCompactRegions(&grower, setting.limit, roll, found);
-  marks::FillHoles(&grower, found);
-  return kOk;
+  return marks::FillHoles(memory, found);
 }
 
 }  // namespace facecolor

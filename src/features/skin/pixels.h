@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
 #include "kit/image.h"
@@ -18,6 +19,16 @@ template <typename Use>
 void ForPixels(const BK_Plane& plane, Use&& use) {
   for (int32_t y = 0; y < plane.height; ++y)
     for (int32_t x = 0; x < plane.width; ++x) use(At(plane, x, y), x, y);
+}
+
+// The same for those that hold `value` when it is their turn; the others cost next to nothing.
+template <typename Use>
+void ForPixelsOf(const BK_Plane& plane, uint8_t value, Use&& use) {
+  for (int32_t y = 0; y < plane.height; ++y) {
+    uint8_t *const row = &At(plane, 0, y), *const end = row + plane.width;
+    for (uint8_t* next = row; (next = static_cast<uint8_t*>(std::memchr(next, value, end - next))) != nullptr; ++next)
+      use(*next, static_cast<int32_t>(next - row), y);
+  }
 }
 
 // The smallest box around the points; right and bottom are their last column and row, not one beyond.
