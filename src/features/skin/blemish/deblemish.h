@@ -16,7 +16,7 @@ struct DeblemishParams {
   int64_t strength = 100;    // of the fill
   int64_t sensitivity = 50;  // of the search for spots
   int64_t refine = 0;        // 1: wider eye zones, spot regions refined
-  int64_t region = 0;        // 1: look on the cheeks only
+  int64_t region = 0;        // 1: look on forehead and cheeks only
   int64_t quick = 0;         // 1: one search, two fill passes
 };
 
@@ -24,7 +24,7 @@ const VersionInfo* Deblemish_GetVersion();
 Result Deblemish_SetStrength(CorvaneContext* context, int64_t strength);        // 0 to 100
 Result Deblemish_SetSensitivity(CorvaneContext* context, int64_t sensitivity);  // 0 to 100
 Result Deblemish_SetRefineFlag(CorvaneContext* context, int64_t flag);  // 1: wider eye zones, spot regions refined
-Result Deblemish_SetRegionFlag(CorvaneContext* context, int64_t flag);  // 1: the cheeks only, not the whole lower face
+Result Deblemish_SetRegionFlag(CorvaneContext* context, int64_t flag);  // 1: forehead and cheeks only
 Result Deblemish_SetQuickMode(CorvaneContext* context, int64_t flag);   // 1: one search, two fill passes
 
 // Works on `destination`, which holds the picture already; both images are normally the same.
