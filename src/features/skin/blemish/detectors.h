@@ -2,6 +2,7 @@
 // gives 255 for a spot and 0 elsewhere.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "corvane/marks.h"
@@ -12,6 +13,15 @@ inline constexpr uint8_t kSpot = 255, kDarkCore = 200, kLargeDarkCore = 220;
 
 // Of the larger to the smaller extent along the region's own axes, squared.
 double LengthRatio(const marks::Region& region);
+
+// Calls work(point) for the region's box and `around` pixels more on each side, as far as the plane reaches.
+template <typename Work>
+void ForBoxAround(const marks::Region& region, int32_t around, const BK_Plane& plane, Work&& work) {
+  const kit::Rect& box = region.box;
+  for (int32_t y = std::max(box.top - around, 0); y <= box.bottom + around && y < plane.height; ++y)
+    for (int32_t x = std::max(box.left - around, 0); x <= box.right + around && x < plane.width; ++x)
+      work(kit::Point{x, y});
+}
 
 // Which regions count as spots.
 struct SpotLimits {
