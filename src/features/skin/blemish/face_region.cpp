@@ -27,7 +27,7 @@ class Painter {
  public:
   Painter(const FaceRegion& region, const BK_Plane& plane) : region_(region), plane_(plane) {}
 
-  FloatPoint operator[](int i) const { return {region_.points[i][0], region_.points[i][1]}; }
+  FloatPoint operator[](int i) const { return region_.points[i]; }
 
   void Polygon(const kit::Point* points, int64_t count, uint8_t value) const {
     kit::Point inside[32];
@@ -152,8 +152,8 @@ Result Deblemish_PrepareRegion(TMemHandle memory, const BK_Image& image, const B
   for (int64_t i = 0; i < kLandmarks; ++i) {  // both axes by the width's ratio
     const float x = (landmarks[i][0] - static_cast<float>(area.box.left)) * ratio;
     const float y = (landmarks[i][1] - static_cast<float>(area.box.top)) * ratio;
-    out->points[i][0] = std::clamp(x, 0.0f, static_cast<float>(width - 1));
-    out->points[i][1] = std::clamp(y, 0.0f, static_cast<float>(height - 1));
+    out->points[i] = {std::clamp(x, 0.0f, static_cast<float>(width - 1)),
+                      std::clamp(y, 0.0f, static_cast<float>(height - 1))};
   }
 
   BK_Plane *candidate = out->candidate.get(), *skin = out->skin.get(), *not_nose = out->not_nose.get();
