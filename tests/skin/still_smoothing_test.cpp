@@ -173,13 +173,14 @@ TEST(SkinStillSmoothing, HardlyTouchesWhatIsNoSkin) {
   EXPECT_LT(change[2] / (1024 * 768), 1);
 }
 
-// Leaves, a curtain, earrings: small things of strong colour.
-TEST(SkinStillSmoothing, SmallThingsBesideTheSkinKeepTheirColour) {
-  constexpr uint32_t kSkin = 0xA06EA0, kLeaf = 0x80505A;
+// Leaves, a curtain, earrings beside the skin; on it bindis, which may be as bright as the skin itself.
+TEST(SkinStillSmoothing, SmallThingsKeepTheirColour) {
+  constexpr uint32_t kSkin = 0xA06EA0, kLeaf = 0x80505A, kBindi = 0xA06ED4;
   Scene scene(kKitNv21, 1024, 768);
-  const auto is_leaf = [](int x, int y) { return x >= 512 && x % 64 < 16 && y % 64 < 16; };
+  const auto is_thing = [](int x, int y) { return x % 64 < 16 && y % 64 < 16; };
   for (int y = 0; y < 768; ++y)
-    for (int x = 0; x < 1024; ++x) BK_SetPixel(&scene.frame(), x, y, is_leaf(x, y) ? kLeaf : kSkin);
+    for (int x = 0; x < 1024; ++x)
+      BK_SetPixel(&scene.frame(), x, y, !is_thing(x, y) ? kSkin : x < 512 ? kBindi : kLeaf);
   CorvaneContext* context = scene.context();
   for (BK_Plane* mask : {&context->skin_mask, &context->copy_mask})
     if (mask->data != nullptr)
@@ -187,14 +188,16 @@ TEST(SkinStillSmoothing, SmallThingsBesideTheSkinKeepTheirColour) {
         for (int64_t x = 0; x < mask->width; ++x) mask->data[y * mask->pitch + x] = x < mask->width / 2 ? 255 : 0;
   const int64_t level = 30;
   Smooth(&scene, context, &level);
-  double shift = 0, count = 0;
-  for (int y = 0; y < 768; ++y)
-    for (int x = 600; x < 1024; ++x) {
-      if (!is_leaf(x, y)) continue;
-      shift += std::abs(static_cast<int>(scene.Pixel(x, y) & 255) - static_cast<int>(kLeaf & 255));
-      count += 1;
-    }
-  EXPECT_LT(shift / count, 2);
+  for (const auto& [from, colour] : {std::pair{0, kBindi}, {576, kLeaf}}) {
+    double shift = 0, count = 0;
+    for (int y = 0; y < 768; ++y)
+      for (int x = from; x < from + 448; ++x) {
+        if (!is_thing(x, y)) continue;
+        shift += std::abs(static_cast<int>(scene.Pixel(x, y) & 255) - static_cast<int>(colour & 255));
+        count += 1;
+      }
+    EXPECT_LT(shift / count, 2) << std::hex << colour;
+  }
 }
 
 // Modes 2 and 3 have masks of their own.
