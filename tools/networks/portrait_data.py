@@ -6,7 +6,8 @@ import cv2
 import numpy as np
 
 WIDE = (1472, 1120)
-# Landmarks and what the label map says of them, as the library draws it; later parts cover earlier ones.
+# Landmarks and what the label map says of them, as the library draws it; later parts cover earlier ones. The library also
+# spares nostrils and the place of bindis, from which there is nothing to learn.
 PARTS = ((37, 47, 84), (47, 57, 84), (57, 69, 126), (69, 81, 126), (93, 105, 168), (105, 113, 180), (81, 93, 210))
 
 
